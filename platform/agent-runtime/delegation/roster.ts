@@ -5,7 +5,6 @@ import { calledCommand } from "@corvane/client-sdk/text/wordEdges.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
-import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 
@@ -27,7 +26,7 @@ export function describeRole(delegate: AcpAgentDelegate): string {
   const { name, squadRouting, participantType, roleTitle, responsibilities, instructions } = delegate;
   const self = participantType === "SQUAD" ? squadRouting?.leaderName : name;
   return [
-    `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name. ${ONLY_LAST_MESSAGE}`,
+    `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name.`,
     responsibilities && `Your responsibilities:\n${responsibilities}`,
     instructions,
   ]

@@ -201,6 +201,22 @@ test("others learn what an agent has said beside its work, but in a chat only wh
   expect(told(...chat).match(/<answer>/g)).toHaveLength(1);
 });
 
+test("what an agent has made of others' answers is told in a chat, too, where it closes one of them", () => {
+  const ask = (id: string, ...earlier: { readonly id: string; readonly line: string }[]) =>
+    ["turn.started", { task: withEarlierMessages(id, { id, earlier }), displayTask: id }] as const;
+  const line = (id: string, text: string) => ({ id, line: earlierLine("Ada", text) });
+  const chat = [line("q1", "q1"), line(answerId("q1", "ada"), "<12> All: <take it>")];
+  const { told: said } = conversationOf([
+    ask("q1"),
+    ["delegate.answered", { agentId: "ada", name: "Ada", text: "<12>" }],
+    ["model.answered", { text: "<take it>" }],
+    ask("q2", ...chat),
+    ask("q3", ...chat, line("q2", "q2")),
+  ]);
+  expect(said.handOver("", "ben", new Told()).match(/<[\w ]+>/g)).toEqual(["<12>", "<take it>"]);
+  expect(said.handOver("", "ada", new Told()).match(/<[\w ]+>/g)).toEqual(["<take it>"]);
+});
+
 test("a delegate learns where the files are that the user has sent before", () => {
   const file = "file:///contract.txt";
   const displayTask = "Here is the contract";

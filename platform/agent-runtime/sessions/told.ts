@@ -93,6 +93,12 @@ function withFilesOnce(said: readonly Said[]): Said[] {
   });
 }
 
+/** Whether a chat's message holds it. Readers get what it took several messages for in one, and may get less of it. */
+function isWithin({ said }: Said, line: string): boolean {
+  const text = valueAt(parseJson(line), "text");
+  return typeof said === "object" && isString(text) && text.includes(openingOf(said));
+}
+
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
 export class Told {
   #said: Said[] = [];
@@ -256,31 +262,38 @@ export class Told {
       const question = questionOf(id);
       return question !== undefined && standing.has(question) && !answered.has(question);
     };
-    this.#said = [
+    const now = [
       ...chat.flatMap((message): Said[] => {
         const { id = "", line } = message;
         if (isTakenBack(message)) return [{ id, said: "" }];
         const known = id === "" ? [] : before.filter((each) => each.id === id && !each.isRemark);
         // What it quotes may have been taken back.
-        if (known.length > 0)
-          return known.map((each) => (typeof each.said === "string" ? { ...each, said: line } : each));
+        if (known.length > 0) {
+          // The conversation's own agent may have closed another's message with what all have come to.
+          const ownId = answerId(questionOf(id) ?? "", "");
+          const closing = before.filter(
+            (each) => each.id === ownId && !each.isRemark && isWithin(each, line),
+          );
+          return [
+            ...known.map((each) => (typeof each.said === "string" ? { ...each, said: line } : each)),
+            ...closing,
+          ];
+        }
         return [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
       }),
       ...before.filter(isUnderWay),
     ];
+    this.#said = [...new Set(now)];
     for (const id of standing) if (id !== undefined) this.#learn(id);
   }
 
   #knows({ id, line }: EarlierMessage): boolean {
     if (id === undefined) return line === this.#people?.line;
     if (this.#known.has(id)) return true;
-    // The conversation's own agent may have answered in another's name. Readers get what it took several messages for in
-    // one, and may get less of it.
+    // The conversation's own agent may have answered in another's name.
     const own = answerId(id.split("/", 1)[0] ?? "", "");
-    const answer =
-      this.#known.has(own) && this.#said.findLast((each) => each.id === own && !each.isRemark)?.said;
-    const text = valueAt(parseJson(line), "text");
-    return typeof answer === "object" && isString(text) && text.includes(openingOf(answer));
+    const answer = this.#known.has(own) && this.#said.findLast((each) => each.id === own && !each.isRemark);
+    return answer !== false && answer !== undefined && isWithin(answer, line);
   }
 
   #newContext(context: string): string {

@@ -2,7 +2,6 @@ import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSett
 import { DEVELOPMENT_PATCH_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
 import { otherSkillFiles, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
 import { skillPurposes } from "@corvane/client-sdk/skills/purposes.ts";
-import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import {
@@ -42,7 +41,7 @@ function repositoryRules({ name, baseCommit, earlierChanges, newerPackage }: Rep
 
 const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
 made or changed there is delivered to the user, those beyond the first ${MAX_OUTPUT_FILES} in an archive. \
-${ONLY_LAST_MESSAGE} Keep scratch files in .tmp/. If you can't do the task, say why and end your answer with the line \
+Keep scratch files in .tmp/. If you can't do the task, say why and end your answer with the line \
 "CORVANE_RESULT: BLOCKED".`;
 
 /** Of each skill, as all of them stand in every request to the model. The rest is beside them on disk. */

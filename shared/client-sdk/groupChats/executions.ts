@@ -18,6 +18,9 @@ export type MessageExecutionState = (typeof MESSAGE_EXECUTION_STATES)[number];
 const SETTLED: ReadonlySet<string> = new Set(["completed", "failed", "cancelled", "continued"]);
 export const isSettledExecution = (state: string): boolean => SETTLED.has(state);
 
+/** What agents say that have nothing to tell the room. */
+export const NO_ANSWER = "NO_ANSWER_NEEDED";
+
 /** An answer to post into the room, under the name of the worker that gave it. */
 export interface MessageExecutionReply {
   readonly agentId: string;

@@ -5,10 +5,6 @@ export const WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS = 64_000;
 export const ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION =
   "This conversation runs in a chat. When you need something from the user, ask one short question in plain text and end your turn; the next message answers it.";
 
-/** Rooms, phones and tasks get no more of an agent's answer. */
-export const ONLY_LAST_MESSAGE =
-  "Of what you write, only your last message is sure to reach others, so it has to hold the whole result.";
-
 /** Between what an agent is told about a conversation and what its user has written. */
 export const USER_MESSAGE_MARKER = "--- 当前用户消息 ---";
 

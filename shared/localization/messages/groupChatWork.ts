@@ -50,6 +50,7 @@ export const groupChatWorkMessages = defineMessages({
   ],
   "groupChat.execution.showSteps": ["查看过程", "Show steps", "手順を表示", "과정 보기"],
   "groupChat.execution.stop": ["停止", "Stop", "停止", "중지"],
+  "groupChat.execution.together": ["综合以上回答：", "All answers together:", "回答のまとめ：", "답변 종합:"],
   "groupChat.execution.waiting": [
     "等待发起人确认",
     "Waiting for the sender",

@@ -22,11 +22,22 @@ const squad = { targetIds: ["s"], replyActors: { s: "s", "*": "s" } };
 
 test.each<[string, Line[], Parameters<typeof messageExecutionReplies>[1], Record<string, string>]>([
   [
-    "each one's own",
+    "each one's own, which the leader's closes",
     [
       ["A", "1"],
       ["b", "2"],
-      [undefined, "All done"],
+      [undefined, "Take 2"],
+      [undefined, "file"],
+    ],
+    both,
+    { a: "1", b: "2, Take 2" },
+  ],
+  [
+    "each one's own, where the leader has nothing to add",
+    [
+      ["a", "1"],
+      ["b", "2"],
+      [undefined, "NO_ANSWER_NEEDED."],
     ],
     both,
     { a: "1", b: "2" },
@@ -53,7 +64,9 @@ test.each<[string, Line[], Parameters<typeof messageExecutionReplies>[1], Record
   ],
 ])("an answer is %s", (_, lines, targets, expected) => {
   const replies = messageExecutionReplies(lines.map(said), targets);
-  expect(Object.fromEntries(replies.map(({ agentId, content }) => [agentId, content]))).toEqual(expected);
+  const textOf = ({ content, closing }: (typeof replies)[number]) =>
+    [content, closing].filter(Boolean).join(", ");
+  expect(Object.fromEntries(replies.map((reply) => [reply.agentId, textOf(reply)]))).toEqual(expected);
 });
 
 test("a phone reads what those have said whom its assistant has asked, but not their teams", () => {

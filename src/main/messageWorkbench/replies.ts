@@ -1,8 +1,10 @@
 import { createHash } from "node:crypto";
 import { failureField, isForbiddenByRules } from "@corvane/client-sdk/errors/failures.ts";
+import { NO_ANSWER } from "@corvane/client-sdk/groupChats/executions.ts";
 import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
 import { fullTextName, missingFilesNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { askedAgentId } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -17,11 +19,24 @@ const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
   entry.kind === "agent-message" &&
   (entry.messagePhase === undefined || entry.messagePhase === "final_answer");
 
+export const isNoAnswer = (entry: StructuredHistoryEntry): boolean =>
+  isAnswer(entry) && entry.text.includes(NO_ANSWER);
+
 interface ReplyTargets {
   /** Who was asked. */
   readonly targetIds: readonly string[];
   /** In whose name an actor's answer arrives; "*" stands for all others. */
   readonly replyActors: Readonly<Record<string, string>>;
+  /** Nobody was asked by name. */
+  readonly unasked?: boolean;
+}
+
+export interface ReplyDraft {
+  readonly agentId: string;
+  content: string;
+  /** What brings the answers of several together. */
+  closing?: string | undefined;
+  readonly messages: AgentMessageEntry[];
 }
 
 /** In whose name a room gets what an actor of the conversation has said or made. */
@@ -32,12 +47,18 @@ const replyAgent = (
 
 /**
  * Each agent's last word, in the order in which they first spoke, with the messages that hold its files. What has
- * no author was said by the one who leads them; it stands for the first of those asked who has said nothing.
+ * no author was said by the one who leads them; it stands for the first of those asked who has said nothing. Once all
+ * of several have answered, it closes the last one's message.
  */
 export function messageExecutionReplies(history: readonly StructuredHistoryEntry[], targets: ReplyTargets) {
-  const { targetIds } = targets;
+  const { targetIds, unasked = false } = targets;
   const agentOf = (actorId: string) => replyAgent(targets, actorId);
-  const answers = history.filter(isAnswer);
+  const isLed = targetIds.length > 1;
+  const answers = history
+    .filter(isAnswer)
+    .map((entry) =>
+      (unasked || (isLed && !entry.actor)) && isNoAnswer(entry) ? { ...entry, text: "" } : entry,
+    );
   const answering = new Set(
     answers.flatMap(({ actor, text }) => (actor && text.trim() ? agentOf(actor.id) : [])),
   );
@@ -45,7 +66,7 @@ export function messageExecutionReplies(history: readonly StructuredHistoryEntry
     targetIds.length === 0
       ? agentOf("")
       : targetIds.map(agentOf).find((agentId) => agentId !== undefined && !answering.has(agentId));
-  const replies = new Map<string, { content: string; readonly messages: AgentMessageEntry[] }>();
+  const replies = new Map<string, Omit<ReplyDraft, "agentId">>();
   for (const entry of answers) {
     const agentId = entry.actor ? agentOf(entry.actor.id) : leader;
     if (agentId === undefined) continue;
@@ -54,11 +75,17 @@ export function messageExecutionReplies(history: readonly StructuredHistoryEntry
     reply.messages.push(entry);
     replies.set(agentId, reply);
   }
-  const given = Array.from(replies, ([agentId, reply]) => ({ agentId, ...reply })).filter(
+  const given = Array.from(replies, ([agentId, reply]): ReplyDraft => ({ agentId, ...reply })).filter(
     ({ content }) => content !== "",
   );
-  // The files that the leader has attached arrive all the same.
-  if (leader === undefined) given.at(-1)?.messages.push(...answers.filter(({ actor }) => !actor));
+  const end = given.at(-1);
+  if (leader === undefined && end) {
+    const own = history.filter(isAnswer).filter(({ actor }) => !actor);
+    const last = own.findLast(({ text }) => text.trim());
+    if (isLed && last && !isNoAnswer(last)) end.closing = last.text;
+    // The files that the leader has attached arrive in any case.
+    end.messages.push(...own);
+  }
   return given;
 }
 
@@ -79,8 +106,6 @@ export function phoneReplies(history: readonly StructuredHistoryEntry[]) {
     texts.length > 1 ? { ...reply, content: texts.join("\n\n") } : reply,
   );
 }
-
-export type ReplyDraft = ReturnType<typeof messageExecutionReplies>[number];
 
 interface ReplyFile {
   readonly path: string;
@@ -119,7 +144,7 @@ export function repliesWithFiles(
     return drafts.find((draft) => draft.agentId === agentId) ?? drafts.at(-1);
   }
   return drafts.map((draft) => {
-    const { agentId, content, messages } = draft;
+    const { agentId, content, closing, messages } = draft;
     const attached = messages.flatMap(({ attachments = [] }) =>
       attachments.flatMap(({ path, name, mediaType }): ReplyFile[] =>
         path === undefined ? [] : [{ path, name, mediaType }],
@@ -128,7 +153,7 @@ export function repliesWithFiles(
     // The latest come first there, and stay if there are too many; their readers expect letter 1 before letter 2.
     const own = made.filter((file) => giverOf(file) === draft);
     const latest = own.slice(0, MAX_FILES).sort((one, other) => one.updatedAt - other.updatedAt);
-    return { agentId, content, files: [...attached, ...latest, ...own.slice(MAX_FILES)] };
+    return { agentId, content, closing, files: [...attached, ...latest, ...own.slice(MAX_FILES)] };
   });
 }
 
@@ -161,7 +186,11 @@ const isTooLarge = (failure: unknown): boolean => failureField(failure, "status"
  * many files, or too large ones, the answer says so.
  */
 export async function uploadReply(
-  { content, files }: { readonly content: string; readonly files: readonly ReplyFile[] },
+  {
+    content,
+    closing = "",
+    files,
+  }: Pick<ReplyDraft, "content" | "closing"> & { readonly files: readonly ReplyFile[] },
   { maximum, locale }: { readonly maximum: number; readonly locale: Locale },
   uploads: ReplyUploads,
 ): Promise<{ readonly content: string; readonly fileIds: readonly string[] }> {
@@ -184,11 +213,16 @@ export async function uploadReply(
     }
   }
   const missing = missingFilesNote(ids.size, left, locale);
-  const join = (text: string) => [text, missing].filter(Boolean).join("\n\n");
-  if (join(content).length <= maximum) return { content: join(content), fileIds: [...ids] };
-  const place = fullTextName(locale, content);
-  const whole = { fileName: place, mediaType: "text/markdown", bytes: Buffer.from(content) };
-  const wholeId = await uploadOnce(whole, uploads);
-  const shortened = shortenText(content, maximum - join("").length - 2, { locale, place });
-  return { content: join(shortened), fileIds: [wholeId, ...ids] };
+  const join = (...texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
+  const heading = closing ? `**${createTranslator(locale)("groupChat.execution.together")}**` : "";
+  const whole = join(content, heading, closing);
+  if (join(whole, missing).length <= maximum) return { content: join(whole, missing), fileIds: [...ids] };
+  const place = fullTextName(locale, whole);
+  const wholeFile = { fileName: place, mediaType: "text/markdown", bytes: Buffer.from(whole) };
+  const wholeId = await uploadOnce(wholeFile, uploads);
+  // Whoever reads no more than the message needs what all of them come to.
+  const room = maximum - join(heading, missing).length - 4;
+  const end = shortenText(closing, room - Math.min(content.length, room / 2), { locale, place });
+  const beginning = shortenText(content, room - end.length, { locale, place });
+  return { content: join(beginning, heading, end, missing), fileIds: [wholeId, ...ids] };
 }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { RoomRuns } from "./roomRuns.ts";
+import type { MessageExecutionView } from "../../../../src/shared/groupChats/executions.ts";
+import { RoomRuns, stepsOf } from "./roomRuns.ts";
 
 test("what an agent of the room writes is read at once, but not with every word", async () => {
   vi.useFakeTimers();
@@ -20,4 +21,16 @@ test("what an agent of the room writes is read at once, but not with every word"
   }
   await vi.advanceTimersByTimeAsync(200);
   expect(execute).toHaveBeenCalledTimes(3);
+});
+
+test("nobody reads among the steps that an agent has nothing to say, also while it writes that", () => {
+  const steps = ["NO", "Not yet.", "NO_ANSWER_NEEDED"].map((text, sequence) => ({
+    kind: "agent-message" as const,
+    sequence,
+    at: 1,
+    text,
+    messagePhase: "candidate" as const,
+  }));
+  const view = { observerExecution: { entries: steps } } as unknown as MessageExecutionView;
+  expect(stepsOf(view)).toEqual([steps[1]]);
 });

@@ -1,4 +1,4 @@
-import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
+import { isSettledExecution, NO_ANSWER } from "@corvane/client-sdk/groupChats/executions.ts";
 import { SnapshotRefresher } from "@corvane/client-sdk/groupChats/snapshotRefresher.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
@@ -41,12 +41,20 @@ const isSame = (one: MessageExecutionView, other: MessageExecutionView): boolean
   one.recoverable === other.recoverable &&
   JSON.stringify(one.memoryOffers) === JSON.stringify(other.memoryOffers);
 
+/** It stands there for the room alone, also while it is being written. */
+const isNoAnswer = (entry: StructuredHistoryEntry): boolean =>
+  entry.kind === "agent-message" &&
+  (entry.text.includes(NO_ANSWER) ||
+    (entry.messagePhase === "candidate" && NO_ANSWER.startsWith(entry.text)));
+
 /** The message itself stands above, with what it was told about the chat. */
 export const stepsOf = ({
   history,
   observerExecution,
 }: MessageExecutionView): readonly StructuredHistoryEntry[] =>
-  (history ?? observerExecution?.entries ?? []).filter(({ kind }) => kind !== "user-message");
+  (history ?? observerExecution?.entries ?? []).filter(
+    (entry) => entry.kind !== "user-message" && !isNoAnswer(entry),
+  );
 
 const ENDED = /^(?:completed|completed_degraded|cancelled|failed)$/;
 

@@ -212,6 +212,42 @@ test("what a message has no room for comes as a file, and of too many files it s
   expect(await readFile(contentPath(plane, id), "utf8")).toBe(text);
 });
 
+test("what brings the answers of several together closes the last one, and nothing does where there is nothing to add", async () => {
+  const { ada, owner, scope, workspaceId, roomId, agentId, answers, delivered } = await start();
+  const { id: otherId } = await owner.client.createAgentV1(
+    scope.tenantId,
+    workspaceId,
+    testAgent("Analyst"),
+    owner.accessToken,
+  );
+  await ada.chat.addParticipant(workspaceId, roomId, otherId);
+  const mentions = [agentId, otherId].map((id) => mentionToken({ id, name: "Agent", type: "AGENT" }));
+  const ask = async (offers: readonly string[], last: string) => {
+    await ada.chat.sendMessage({ workspaceId, roomId, content: `${mentions.join(" ")} Which offer?` });
+    const prompt = await ada.prompts.next();
+    const said = [...offers, last].map((text, index) => {
+      const id = [agentId, otherId][index];
+      return {
+        kind: "agent-message",
+        messageId: crypto.randomUUID(),
+        text,
+        ...(id !== undefined && { actor: { id, name: "Agent", type: "AGENT" as const } }),
+      } as const;
+    });
+    prompt.agent.emit(...said);
+    prompt.end();
+    await delivered();
+    return (await answers()).slice(-2).map(([text]) => text);
+  };
+  const closing = "\n\n**All answers together:**\n\nTake the first one.";
+  expect(await ask(["12", "14"], "Take the first one.")).toEqual(["12", `14${closing}`]);
+  expect(await ask(["15", "16"], "NO_ANSWER_NEEDED")).toEqual(["15", "16"]);
+  const [, long] = await ask(["17", "18 euros\n".repeat(5000)], "Take the first one.");
+  expect(long).toMatch(
+    /18 euros\n\n.* of 5,000 lines.*\n\n\*\*All answers together:\*\*\n\nTake the first one\.$/,
+  );
+});
+
 test("an answer arrives without the files that are too large or forbidden, and names them", async () => {
   const { ada, answers, say, delivered, owner, scope } = await start();
   const upload = { name: "No archives", capability: "file.upload", resourceType: "file", resourceId: "*" };

@@ -10,7 +10,6 @@ import {
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
-import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -468,9 +467,7 @@ export class ChannelStarts {
       // A letter in place of an answer chooses what the agent has written.
       userText: answer === turn.text ? userTextOf({ text: turn.userText }) : "",
       ...(turn.provider === "WEIXIN" && question && { expectedClarificationId: question.batchId }),
-      trustedContext: [CONTEXT, ONLY_LAST_MESSAGE, ...(await this.#partNotes(open, session?.history))].join(
-        "\n\n",
-      ),
+      trustedContext: [CONTEXT, ...(await this.#partNotes(open, session?.history))].join("\n\n"),
       attach: (place) => this.#sessions.stage(place, attachments),
     };
   }

@@ -9,7 +9,13 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { Deliveries } from "../deliveries.ts";
 import { codeOf, EXECUTION_FAILED } from "../failures.ts";
-import { messageExecutionReplies, repliesWithFiles, uploadReply, type ReplyDraft } from "../replies.ts";
+import {
+  isNoAnswer,
+  messageExecutionReplies,
+  repliesWithFiles,
+  uploadReply,
+  type ReplyDraft,
+} from "../replies.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import { isCutOff } from "../turns.ts";
 import { isActiveBinding, snapshotDigest, type MessageExecutionBinding } from "./binding.ts";
@@ -19,9 +25,6 @@ import { compactHistory, snapshotSession, turnHistory } from "./snapshots.ts";
 
 const MAX_UPDATE_ATTEMPTS = 3;
 const FIRST_RETRY_MS = 250;
-
-/** What a coordinator says when a message that nobody addressed to it needs no answer. */
-export const NO_ANSWER = "NO_ANSWER_NEEDED";
 
 /** The control plane has refused for good, so that nothing is gained by asking again. */
 function isRefused(failure: unknown): boolean {
@@ -112,7 +115,7 @@ export class TurnPublisher {
     const { session, history } = turn;
     if (turn.isCutOff || (await this.#journal.isWaiting(binding, history))) return;
     const drafts = turn.state === "completed" ? messageExecutionReplies(history, binding) : [];
-    const isQuiet = binding.unasked && drafts.every(({ content }) => content.includes(NO_ANSWER));
+    const isQuiet = drafts.length === 0 && (binding.unasked || history.some(isNoAnswer));
     const state = await this.#shownState(binding, turn, drafts.length === 0 && !isQuiet);
     const failure =
       binding.failure ?? (state === "failed" && turn.state !== "failed" ? EXECUTION_FAILED : undefined);
@@ -136,7 +139,7 @@ export class TurnPublisher {
     });
     const hash = snapshotDigest(state, snapshot);
     if (hash === binding.snapshotHash) return;
-    const replies = isQuiet ? [] : await this.#upload(binding, drafts, session);
+    const replies = await this.#upload(binding, drafts, session);
     const previous = binding.state;
     await this.send(binding, state, snapshot, replies);
     if (binding.state === "cancelled" && state !== "cancelled" && !binding.ended)

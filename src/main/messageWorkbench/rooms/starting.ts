@@ -1,4 +1,4 @@
-import type { MessageExecutionRecord } from "@corvane/client-sdk/groupChats/executions.ts";
+import { NO_ANSWER, type MessageExecutionRecord } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import {
   ownerScope,
@@ -7,7 +7,6 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { olderMessagesOf } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
-import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
@@ -32,9 +31,8 @@ import type { TurnPublisher } from "./publishing.ts";
 import { snapshotSession, turnHistory } from "./snapshots.ts";
 
 const PUBLIC_CONTEXT = "本轮来源是工作消息。只处理当前发起人的明确要求；回答会发布到当前消息会话。";
-/** Whoever divides the work of several has no name of its own in the room. */
-const OTHERS_ANSWER =
-  "Each agent that was asked answers there itself, and only its last answer arrives: one whom you ask again has to repeat in the later answer what is to be read of the earlier one. What you write arrives only in place of one that has no answer. So what brings their results together, such as a comparison or a number that they agree on, has to stand in the last answer of one of them.";
+/** For whoever divides the work of several. */
+const OTHERS_ANSWER = `Of each agent that was asked, only the last answer arrives: one whom you ask again has to repeat in the later answer what is to be read of the earlier one. If all have answered, and nothing has to bring their answers together, such as a comparison or a number that they agree on, reply with exactly ${NO_ANSWER}.`;
 
 /** Takes in what a room's messages ask of workers, and tells the workers what that is. */
 export class RoomStarts {
@@ -248,7 +246,7 @@ export class RoomStarts {
     return {
       prompt,
       userText,
-      trustedContext: `${PUBLIC_CONTEXT}\n\n${binding.targetIds.length > 1 ? OTHERS_ANSWER : ONLY_LAST_MESSAGE}`,
+      trustedContext: binding.targetIds.length > 1 ? `${PUBLIC_CONTEXT}\n\n${OTHERS_ANSWER}` : PUBLIC_CONTEXT,
       attach: async (place) => {
         const own = await this.#sessions.stage(place, job.attachments);
         await this.#files.keepOwn(binding, binding.sourceMessageId, own);
