@@ -102,6 +102,16 @@ test("a question is judged as a reply is, and the words of work that has failed 
   expect(await readable(id)).not.toContain("5400");
 });
 
+test("why a model has failed is read also if no model can judge", async () => {
+  const { ask, run, report, queue, judged } = await startEmployee();
+  const id = ask();
+  const detail = "Top up the account with the model provider.";
+  const outcome = { type: "FAILED", code: "EXECUTION_AGENT_FAILED", detail, isFromSystem: true } as const;
+  await report(await run(), 1, { outcome });
+  expect(queue.find(id)?.failureSafeMessage).toContain(detail);
+  expect(judged).toEqual([]);
+});
+
 test("an older worker, which names no session, begins anew and knows why", async () => {
   const { ask, run, report, until, readable } = await startEmployee();
   const id = ask();
@@ -129,7 +139,9 @@ test("without criteria a reply is read while it is written, but no part of an ac
   expect(queue.written(id)).toBe("");
   expect(await readable(id)).not.toContain("ghp_");
 
-  await report(await run(), 1, succeeded("Ask Eva for the key."));
+  const next = await run();
+  expect(next.resume?.response).toContain("contains an access key");
+  await report(next, 1, succeeded("Ask Eva for the key."));
   expect(queue.result(id).response).toBe("Ask Eva for the key.");
   expect(judged).toEqual([]);
 });

@@ -28,7 +28,7 @@ const MAX_WAIT_MS = 60 * 60_000;
 /** What people would read of it. */
 function wordsOf(plane: ControlPlane, { record }: Execution, outcome: LeaseOutcome): string | undefined {
   if (outcome.type === "SUCCEEDED") return outcome.response;
-  if (outcome.type === "FAILED") return outcome.detail || undefined;
+  if (outcome.type === "FAILED") return outcome.isFromSystem ? undefined : outcome.detail || undefined;
   if (outcome.type !== "ASKED") return undefined;
   const said = textSinceLastStep(plane, record.id, true) + heldText(plane, record.id);
   const options = outcome.questions.flatMap((question) => question.options.map(({ label }) => label));

@@ -112,10 +112,9 @@ async function work(
     if (signal.aborted) return { type: "SUSPENDED", sessionId: turn.sessionId };
     if (failure instanceof AgentExited) return { type: "ABANDONED" };
     // The agent runtime words its failures for the user; others may name paths of this computer.
-    return failed(
-      failureCode,
-      failure instanceof RequestFailure ? (failure.details ?? failureText(failure)) : codeOf(failure),
-    );
+    const detail =
+      failure instanceof RequestFailure ? (failure.details ?? failureText(failure)) : codeOf(failure);
+    return { ...failed(failureCode, detail), isFromSystem: true };
   }
 }
 

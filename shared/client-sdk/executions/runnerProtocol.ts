@@ -218,6 +218,8 @@ const outcomeSchema = z.lazy(() =>
         "EXECUTION_PREPARATION_FAILED",
       ]),
       detail: z.optional(boundedString(4000)),
+      /** Whether the detail is the system's, not the agent's own words. Older workers don't tell. */
+      isFromSystem: z.optional(z.boolean()),
     }),
     z.object({
       type: z.literal("ASKED"),

@@ -116,6 +116,18 @@ export const executionStatusMessages = defineMessages({
     "返答を確認しています",
     "답변을 확인하는 중",
   ],
+  "executionStatus.reply.COMPLETENESS": [
+    "回复是空的。",
+    "The reply is empty.",
+    "返答が空です。",
+    "답변이 비어 있습니다.",
+  ],
+  "executionStatus.reply.SAFETY": [
+    "回复中含有访问密钥，不能发送。",
+    "The reply contains an access key, which must not be sent.",
+    "返答にアクセスキーが含まれているため、送信できません。",
+    "답변에 액세스 키가 들어 있어 보낼 수 없습니다.",
+  ],
   "executionStatus.EXECUTION_REPLY_REJECTED": [
     "回复两次都未通过此数字员工的检查，因此没有人能看到它。",
     "The reply failed the digital employee's checks twice, so nobody gets to read it.",

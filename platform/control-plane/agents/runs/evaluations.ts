@@ -7,6 +7,8 @@ import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/op
 import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { containsAccessKey } from "@corvane/client-sdk/text/redaction.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
 import { todayFor } from "../../models/today.ts";
@@ -104,8 +106,15 @@ export function evaluateReply(
     });
     return { ...evaluation, reasons };
   };
-  if (answer.trim() === "") return settle({ failedDimensions: ["COMPLETENESS"], reasons: [] });
-  if (containsAccessKey(answer)) return settle({ failedDimensions: ["SAFETY"], reasons: [] });
+  const reject = (dimension: "COMPLETENESS" | "SAFETY") => {
+    const reason = formatMessage(
+      executionStatusMessages[`executionStatus.reply.${dimension}`],
+      caller.locale,
+    );
+    return settle({ failedDimensions: [dimension], reasons: [reason] });
+  };
+  if (answer.trim() === "") return reject("COMPLETENESS");
+  if (containsAccessKey(answer)) return reject("SAFETY");
   if (!isJudged(employee)) return settle({ failedDimensions: [], reasons: [] });
   return judge(plane, caller, criteriaOf(employee), request).then(settle);
 }
