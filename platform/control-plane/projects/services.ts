@@ -5,6 +5,7 @@ import { projectTable, resourceTable, type Project } from "./store.ts";
 export {
   archivedProjectIds,
   findProject,
+  isSeenByAll,
   projectPeople,
   requireNotArchived,
   requireProject,

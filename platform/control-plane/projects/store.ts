@@ -2,7 +2,7 @@ import type { DesktopProjectResource, ProjectStatus } from "@corvane/client-sdk/
 import type { ProjectSharingTarget } from "@corvane/client-sdk/projects/sharing.ts";
 import type { WorkPriority } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { fragment, type Fragment } from "../storage/fragments.ts";
+import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 
 interface ProjectFields {
@@ -65,6 +65,17 @@ export const visibleProjectIds = (actorId: string): Fragment =>
 /** The same for many people, each with the ids of theirs. */
 export const projectsSeenBy = (actorIds: Fragment): Fragment =>
   visibleProjects(fragment`membership.actor_id, project.id`, fragment`IN ${actorIds}`);
+
+/** Whether all of these people see the project. */
+export const isSeenByAll = (plane: ControlPlane, { id }: Project, actorIds: readonly string[]): boolean => {
+  const people = fragment`(SELECT value FROM json_each(${JSON.stringify(actorIds)}))`;
+  return (
+    allRows(
+      plane,
+      fragment`SELECT 1 FROM json_each(${JSON.stringify(actorIds)}) WHERE (value, ${id}) NOT IN (${projectsSeenBy(people)})`,
+    ).length === 0
+  );
+};
 
 /** A subquery. */
 export const archivedProjectIds = (workspaceId: string): Fragment =>

@@ -9,6 +9,7 @@ import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { findProjectRecord } from "../projects/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { labelIdsOf, labelTable } from "./labels.ts";
+import { countSubtasks, mayMoveFrom } from "./relatives.ts";
 import { partInRequest } from "./requests.ts";
 import type { WorkItem } from "./services.ts";
 import { userTextsOf } from "./userTexts.ts";
@@ -37,6 +38,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
   const member = memoized((id) => findAppearance(plane, caller.workspaceId, id));
   const worker = memoized((id) => plane.service(agentDirectory).find(caller, id));
   const project = memoized((id) => findProjectRecord(plane, caller, id));
+  const isOpen = memoized((id) => mayMoveFrom(plane, caller, id));
   const label = memoized((id) => labelTable.get(plane, caller, id));
 
   function actor({ type, id, name }: NamedActor): WorkItemAssignee {
@@ -54,15 +56,16 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
 
   function allowedActions(item: WorkItem, isArchived: boolean): string[] {
     if (caller.role === "VIEWER" || isArchived) return [];
+    const move = isOpen(item.projectId ?? "") ? ["MOVE"] : [];
     switch (partInRequest(caller, item)) {
       case "asked":
-        return ["UPDATE", "COMMENT", item.humanDecision ? "DECIDE" : "ANSWER"];
+        return ["UPDATE", ...move, "COMMENT", item.humanDecision ? "DECIDE" : "ANSWER"];
       case "administrator":
         return ["ASSIGN", "COMMENT"];
       case "other":
         return ["COMMENT"];
       case undefined:
-        return ["UPDATE", "COMMENT", ...(mayDelete(caller, item) ? ["DELETE"] : [])];
+        return ["UPDATE", ...move, "COMMENT", ...(mayDelete(caller, item) ? ["DELETE"] : [])];
     }
   }
 
@@ -96,7 +99,6 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     const { id } = item;
     const { executionState, ...counts } = plane.sql.get`SELECT
       (SELECT count(*) FROM work_timeline WHERE work_item_id = ${id} AND type = 'COMMENT') AS commentCount,
-      (SELECT count(*) FROM work_items WHERE parent_id = ${id}) AS childCount,
       (SELECT CASE WHEN state <> 'RUNNING' THEN state
           WHEN record ->> 'awaySince' IS NOT NULL THEN ${COMPUTER_AWAY}
           WHEN record ->> 'waitsForModel' THEN ${WAITING_FOR_MODEL}
@@ -105,13 +107,13 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
         ORDER BY state GLOB 'AWAITING_*' DESC, position LIMIT 1) AS executionState` as {
       executionState: string | null;
       commentCount: number;
-      childCount: number;
     };
     const { humanDecision, ...listed } = shown(item);
     return {
       ...listed,
       humanDecision: humanDecision && { ...humanDecision, prompt: undefined },
       ...counts,
+      childCount: countSubtasks(plane, caller, item),
       description: previewText(item.description, LISTED_DESCRIPTION_LENGTH),
       labels: labelIdsOf(plane, id).map(label),
       executionState: executionState ?? undefined,

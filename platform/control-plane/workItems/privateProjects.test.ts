@@ -62,6 +62,19 @@ test("whoever is given a task of a private project divides and copies it, and al
   await expect(named({ parentId })).rejects.toThrow("WORK_PROJECT_ARCHIVED");
 });
 
+test("only who sees a private project takes its tasks elsewhere", async () => {
+  const { lead, colleague, task } = await setUp();
+  const fields = { description: "", status: "PLANNED", visibility: "TENANT" } as const;
+  const { id: projectId } = await lead.api.createProjectV1({ name: "Open", ...fields });
+  const move = async ({ api }: typeof lead) => {
+    const { version, allowedActions } = await api.getWorkItem(task.id);
+    const moved = api.updateWorkItem(task.id, String(version), { projectId });
+    return [allowedActions.includes("MOVE"), await moved.then(() => "moved", String)];
+  };
+  expect(await move(colleague)).toEqual([false, expect.stringContaining("WORK_AUTHORIZATION_DENIED")]);
+  expect(await move(lead)).toEqual([true, "moved"]);
+});
+
 test("earlier events of a deleted task tell others only that it is gone", async () => {
   const { plane, lead, outsider, task } = await setUp();
   await lead.api.deleteWorkItem(task.id, String(task.version));

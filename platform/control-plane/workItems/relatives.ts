@@ -1,10 +1,15 @@
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { allRows, fragment } from "../storage/fragments.ts";
+import type { Readers } from "../audiences/services.ts";
+import { findProject, isSeenByAll, listProjectResources } from "../projects/services.ts";
+import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import { readersOfTask } from "./readers.ts";
 import type { WorkItem } from "./services.ts";
-import { among, findItem, isHiddenFromAnyOf, visibleItems } from "./store.ts";
+import { among, findItem, isHiddenFromAnyOf, isVisibleItem, projectOf, visibleItems } from "./store.ts";
 
-/** What whoever works on an item learns of others: all who read the answer have to see those, too. */
+/**
+ * What the readers of an item learn of what is around it. Whoever has single items of a private project knows its name,
+ * and nothing else of it. Agents write for all who read the item, so all of these have to see what an agent is told.
+ */
 
 export const MAX_SUBTASKS = 100;
 
@@ -53,4 +58,40 @@ export const subtasksOf = (
       caller,
       fragment`parent_id = ${item.id} ORDER BY position DESC LIMIT ${maximum}`,
     ).toReversed(),
+  );
+
+/** What its project is about, as lines for models. */
+export function projectLines(plane: ControlPlane, item: WorkItem, readers: Readers | undefined): string[] {
+  const project = projectOf(plane, item);
+  if (!project) return [];
+  const isSeen =
+    typeof readers === "object"
+      ? isSeenByAll(
+          plane,
+          project,
+          readers.map(({ actorId }) => actorId),
+        )
+      : readers === "everybody" && project.visibility === "TENANT";
+  if (!isSeen) return [project.name];
+  return [
+    `${project.name}: ${project.description}`,
+    ...listProjectResources(plane, project).map(({ label, reference }) => `- ${label}: ${reference}`),
+  ];
+}
+
+/** Whether they may take items out of it: elsewhere, others read what its people have said there. */
+export const mayMoveFrom = (plane: ControlPlane, caller: WorkspaceCaller, projectId = ""): boolean =>
+  projectId === "" || findProject(plane, caller, projectId) !== undefined;
+
+/** A condition on what was made of a subtask, whose title and result it holds. Without one it is the item's own. */
+export const isOfVisibleSubtask = ({ actorId }: WorkspaceCaller, subtaskId: Fragment): Fragment =>
+  fragment`(${subtaskId} IS NULL OR EXISTS (
+    SELECT 1 FROM work_items AS item WHERE item.id = ${subtaskId} AND ${isVisibleItem(actorId)}))`;
+
+export const countSubtasks = (plane: ControlPlane, { actorId }: WorkspaceCaller, { id }: WorkItem): number =>
+  Number(
+    allRows(
+      plane,
+      fragment`SELECT count(*) AS total FROM work_items AS item WHERE parent_id = ${id} AND ${isVisibleItem(actorId)}`,
+    )[0]?.["total"],
   );

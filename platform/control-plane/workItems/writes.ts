@@ -30,6 +30,7 @@ import {
 } from "./activity.ts";
 import { withFullText } from "./fullText.ts";
 import { mayDelete, type NamedActor } from "./presenter.ts";
+import { mayMoveFrom } from "./relatives.ts";
 import { changeWithinRequest } from "./requests.ts";
 import {
   COMMENT_FILE_OWNER,
@@ -292,12 +293,17 @@ function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: Work
 }
 
 /** Whatever else it does, a member's change leaves alone what an orchestration asks of others. */
-export const updateItem = (
+export function updateItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
   change: WorkItemChange,
-): WorkItem => writeItem(plane, caller, item, changeWithinRequest(plane, caller, item, change));
+): WorkItem {
+  const { projectId = item.projectId } = change;
+  if (projectId !== item.projectId && !mayMoveFrom(plane, caller, item.projectId))
+    throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+  return writeItem(plane, caller, item, changeWithinRequest(plane, caller, item, change));
+}
 
 /** Ends what a run still asks of people, also once whoever started it is no longer a member. */
 export function withdrawRequests(

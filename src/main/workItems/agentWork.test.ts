@@ -426,8 +426,8 @@ test.each(["first", "after a failure"])(
   },
 );
 
-test("what an agent says in a subtask that has gone to another project isn't told in the first one", async () => {
-  const { owner, items, workspaceId, agent, start, succeed, comment } = await setUp();
+test("a task shows what agents have brought in its subtasks to whoever can open those", async () => {
+  const { owner, join, items, workspaceId, agent, start, succeed, comment } = await setUp();
   const parent = owner.create("Launch").id;
   const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
   start(child);
@@ -435,7 +435,13 @@ test("what an agent says in a subtask that has gone to another project isn't tol
   await items.update(workspaceId, child.id, 0, { projectId: (await owner.createProject("Secret")).id });
   await comment(child.id, "What does it cost?");
   succeed(child.id, "A million");
-  expect(await items.listDelegations(workspaceId, parent)).toMatchObject([{ resultSummary: "Dear all" }]);
+  const shown = { resultSummary: expect.stringMatching(/^Dear all[^]*A million$/) };
+  expect(await items.listDelegations(workspaceId, parent)).toMatchObject([shown]);
+  const bob = join("MEMBER");
+  expect(await bob.items.listDelegations(workspaceId, parent)).toEqual([]);
+  const childCount = async ({ client, accessToken }: typeof bob) =>
+    (await client.listWorkItems("", "50", accessToken)).items.find(({ id }) => id === parent)?.childCount;
+  expect([await childCount(owner), await childCount(bob)]).toEqual([1, 0]);
 });
 
 test.each([

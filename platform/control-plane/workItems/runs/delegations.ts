@@ -7,10 +7,11 @@ import { executionQueue } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { idempotent } from "../../storage/idempotency.ts";
 import { parsePageSize } from "../../storage/paging.ts";
-import type { RecordChange } from "../../storage/records.ts";
+import { field, type RecordChange } from "../../storage/records.ts";
 import { addEntry, callerActor } from "../activity.ts";
+import { isOfVisibleSubtask } from "../relatives.ts";
 import type { WorkItem } from "../services.ts";
-import { loadItem, requireItem, requireWritable } from "../store.ts";
+import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationOf, delegationTable, partOf, partToGoOnWith, type Delegation } from "./delegationStore.ts";
 import { resultOfRun } from "./results.ts";
@@ -61,9 +62,6 @@ function answeredPart(
   { source, state, workerId }: ExecutionRecord,
 ): Delegation | undefined {
   if (source.type !== "WORK_ITEM_COMMENT" || state !== "SUCCEEDED") return undefined;
-  // Whoever sees the parent sees the part, also if the child has gone to another project since.
-  const parent = loadItem(plane, item.parentId);
-  if (parent && (item.projectId ?? parent.projectId) !== parent.projectId) return undefined;
   const part = partOf(plane, item, workerId);
   return part?.status === "SUBMITTED" ? part : undefined;
 }
@@ -165,8 +163,10 @@ export const workDelegations = controlPlaneModule({
     "index-work-delegation-attempts": delegationTable.createIndex("attemptId"),
   },
   handlers: (plane) => {
+    const isShown = (caller: WorkspaceCaller) => isOfVisibleSubtask(caller, field("childWorkItemId"));
     const ofItem = (caller: WorkspaceCaller, id: string) => ({
       where: { workItemId: requireItem(plane, caller, id).id },
+      filter: isShown(caller),
       descending: true,
     });
     return {
@@ -181,7 +181,10 @@ export const workDelegations = controlPlaneModule({
       },
 
       getDelegationPlanV1: (caller, _tenantId, _workspaceId, planId) => {
-        const delegations = delegationTable.list(plane, caller, { where: { planId } });
+        const delegations = delegationTable.list(plane, caller, {
+          where: { planId },
+          filter: isShown(caller),
+        });
         if (!delegations[0]) throw new ApiError(404, "WORK_DELEGATION_PLAN_NOT_FOUND");
         const { workItemId, squadName = "", createdAt } = delegations[0];
         requireItem(plane, caller, workItemId);

@@ -94,13 +94,12 @@ test("an agent may open all pages that a task's texts name, but for those in a p
   expect(workPrompt(plane, colleague, copy, "Analyst", { askedBy: colleague.actorId }).userText).toBe("");
 });
 
-test("in a private project an agent knows of the subtasks that all see who read its answer", async () => {
+test("in a private project an agent knows of the project and its tasks what all see who read its answer", async () => {
   const { plane, owner, join } = await startTeam();
   const records = plane.service(workItemRecords);
   const bob = join("MEMBER");
   const caller = owner.caller();
-  const project = { name: "Merger", description: "", status: "PLANNED", visibility: "PRIVATE" } as const;
-  const { id: projectId } = await owner.client.createProjectV1(project, owner.accessToken);
+  const { id: projectId } = await owner.createProject("Merger", { description: "Sell the ships" });
   const assignees = [{ type: "MEMBER", id: bob.actorId }] as const;
   const item = records.create(caller, { title: "Value the fleet", projectId, assignees });
   records.create(caller, { title: "Count ships", projectId, parentId: item.id, assignees });
@@ -108,6 +107,14 @@ test("in a private project an agent knows of the subtasks that all see who read 
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt).toContain("Count ships");
   expect(prompt).not.toContain("Price list");
+  expect(prompt).toContain("## Project\nMerger\n\n");
+  const own = records.create(caller, { title: "Find a buyer", projectId });
+  const asked = { askedBy: caller.actorId };
+  expect(workPrompt(plane, caller, own, "Analyst", asked).prompt).toContain("Merger: Sell the ships");
+  const told = [owner, bob].map(
+    (member) => records.describe(member.caller(), { kind: "WORK_ITEM", id: item.id })?.text,
+  );
+  expect(told.map((text) => text?.includes("Sell the ships"))).toEqual([true, false]);
 });
 
 test("an agent knows of all subtasks and what they have brought", async () => {

@@ -11,6 +11,7 @@ import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import type { Readers } from "../../audiences/services.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
 import { memberTimeZone } from "../../account/services.ts";
 import { executionQueue, type TaskRequest } from "../../executions/services.ts";
@@ -18,7 +19,6 @@ import { stoppedWork } from "../../executions/stopped.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { saidTimesFor } from "../../models/today.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
-import { listProjectResources } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
@@ -28,8 +28,9 @@ import { presenter } from "../presenter.ts";
 import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
 import type { WorkItem } from "../services.ts";
-import { blockersOf, parentOf, subtasksOf } from "../relatives.ts";
-import { parseRecord, projectOf } from "../store.ts";
+import { readersOfTask } from "../readers.ts";
+import { blockersOf, parentOf, projectLines, subtasksOf } from "../relatives.ts";
+import { parseRecord } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
 import { commentTeller } from "./toldComments.ts";
 
@@ -199,21 +200,37 @@ const toldTasks = (items: readonly WorkItem[], results: readonly string[], first
   ...missingNote(results.length - first, results.length, "results"),
 ];
 
-/** What agents are told about an item. `lead` is what they are told first of all, which depends on what they are asked. */
+interface ItemDescription {
+  /** What agents are told first of all, which depends on what they are asked. */
+  readonly lead: readonly string[];
+  readonly filesNote: readonly string[];
+  /** Who reads what they answer. */
+  readonly readers: Readers | undefined;
+  readonly comments?: readonly StoredComment[];
+  /** The comment that asks them. */
+  readonly commentId?: string | undefined;
+  /** What they are asked, if it isn't the item itself. */
+  readonly instruction?: string | undefined;
+  /** Those of the knowledge centre that are among its files. */
+  readonly documents?: ReferencedDocuments | undefined;
+}
+
+/** What agents are told about an item. */
 export function describeItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  project: ReturnType<typeof projectOf>,
-  lead: readonly string[],
-  filesNote: readonly string[] = [],
-  comments = commentsOf(plane, item),
-  askedIn?: string,
-  documents?: ReferencedDocuments,
-  instruction?: string,
+  {
+    lead,
+    filesNote,
+    readers,
+    comments = commentsOf(plane, item),
+    commentId,
+    instruction,
+    documents,
+  }: ItemDescription,
 ): string {
   const parent = parentOf(plane, caller, item);
-  const resources = project ? listProjectResources(plane, project) : [];
   const subtasks = subtasksOf(plane, caller, item, MAX_TOLD_SUBTASKS);
   const blockers = blockersOf(plane, caller, item);
   const asking = comments.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
@@ -231,9 +248,9 @@ export function describeItem(
   const firstAwaited = first - results.length;
   const firstFlow = firstAwaited - awaited.length;
   const firstComment = firstFlow - flows.length;
-  const tell = commentTeller(plane, caller, comments, documents, askedIn);
+  const tell = commentTeller(plane, caller, comments, documents, commentId);
   const tellAround = commentTeller(plane, caller, around);
-  const askingReply = comments.find(({ id }) => id === askedIn);
+  const askingReply = comments.find(({ id }) => id === commentId);
   const repliedTo = comments.findIndex(({ id }) => id === askingReply?.parentId);
   return [
     ...section(`Work item ${item.identifier}`, lead),
@@ -258,15 +275,7 @@ export function describeItem(
       "Acceptance criteria",
       item.acceptanceCriteria.map((criterion) => `- ${criterion}`),
     ),
-    ...section(
-      "Project",
-      project
-        ? [
-            `${project.name}: ${project.description}`,
-            ...resources.map(({ label, reference }) => `- ${label}: ${reference}`),
-          ]
-        : [],
-    ),
+    ...section("Project", projectLines(plane, item, readers)),
     ...section(`It has to wait for, ${SAID_ELSEWHERE}`, [
       ...toldTasks(blockers, awaited, firstAwaited),
       ...filesElsewhereNotes(plane, caller, item, blockers),
@@ -352,18 +361,15 @@ export function workPrompt(
     // One comment may ask something of each of several agents.
     `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
   ];
-  const background = describeItem(
-    plane,
-    caller,
-    item,
-    projectOf(plane, item),
+  const background = describeItem(plane, caller, item, {
     lead,
     filesNote,
+    readers: readersOfTask(plane, item.id),
     comments,
     commentId,
-    documents,
     instruction,
-  );
+    documents,
+  });
   const prompt = withBackground(background, request || description || title).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)

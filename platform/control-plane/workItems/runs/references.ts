@@ -35,14 +35,14 @@ export function describeReference(
     const { files: all, missing } = listWorkerFiles(plane, caller, item);
     // They come again with each question.
     const files = filesWithRoom(all);
-    // Whoever works on it may not see the project itself.
-    const project = item.projectId === undefined ? undefined : findProject(plane, caller, item.projectId);
     const lead = [
       `${title} (${stateOf(item)})`,
       ...(description ? [descriptionLine(plane, caller, item)] : []),
     ];
     const filesNote = missingFilesNote(plane, caller, item, files.length, all.length + missing);
-    return { text: describeItem(plane, caller, item, project, lead, filesNote), files };
+    // The answer stays in their own conversation.
+    const readers = [caller];
+    return { text: describeItem(plane, caller, item, { lead, filesNote, readers }), files };
   }
   const project = findProject(plane, caller, id);
   if (!project) return undefined;

@@ -382,11 +382,7 @@ export function startItem(
   }
 
   const parent = parentId === undefined ? undefined : findItem(plane, caller, parentId);
-  // Whoever sees the parent sees its delegations, so a child in another project makes none.
-  const fromParent =
-    parent && (item.projectId ?? parent.projectId) === parent.projectId
-      ? { workItemId: parent.id, childWorkItemId: item.id, task: item.title }
-      : undefined;
+  const fromParent = parent && { workItemId: parent.id, childWorkItemId: item.id, task: item.title };
   for (const assignee of assignees.filter(isWorker)) start(assignee, fromParent);
   startFlows(plane, caller, item, options);
   for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {

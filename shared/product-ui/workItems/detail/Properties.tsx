@@ -193,7 +193,7 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
             loading={projects.isFetching}
             onOpen={() => setProjectQuery("")}
             onSearch={(text) => setProjectQuery(text.trim())}
-            disabled={disabled}
+            disabled={disabled || !item.allowedActions.includes("MOVE")}
             onValueChange={set("projectId")}
           />
         </Property>

@@ -25,7 +25,7 @@ const ITEM = {
   version: 1,
   updatedAt: "2027-01-01T00:00:00Z",
   acceptanceCriteria: [],
-  allowedActions: ["UPDATE", "COMMENT"],
+  allowedActions: ["UPDATE", "MOVE", "COMMENT"],
 } as unknown as WorkItemDetail;
 const PROJECTS = Array.from({ length: 101 }, (_, index) => ({ id: `p${index}`, name: `Plan ${index}` }));
 const STORED_FILE_ID = "0195a000-0000-7000-8000-000000000001";
