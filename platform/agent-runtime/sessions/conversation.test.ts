@@ -82,7 +82,7 @@ test("what is recalled is told once, and no more once something has been forgott
 });
 
 test("what is added to a message is told again only once it has changed, or after a summary", () => {
-  const rules = `Rules of the page:\n${"Look before you act. ".repeat(20)}`;
+  const rules = `This was sent from a page. ${"Look before you act. ".repeat(20)}`;
   const meeting = (...said: string[]) =>
     ["The meeting:", ...said.map((text) => JSON.stringify({ text: text.repeat(100) }))].join("\n");
   const ask = (text: string, ...parts: string[]) =>
@@ -99,7 +99,7 @@ test("what is added to a message is told again only once it has changed, or afte
   const texts = conversationOf(events).messages.map(({ text }) => text);
   const holds = (part: string) => texts.map((text) => text.includes(part));
   expect(holds("Look before")).toEqual([true, false, false, false]);
-  expect(texts[1]).toMatch(/^Rules of the page: \[….*\]\n\nThe meeting:\n.*deadline[^]*\nTwo$/);
+  expect(texts[1]).toMatch(/^This was sent from a page\. \[….*\]\n\nThe meeting:\n.*deadline[^]*\nTwo$/);
   // In between it was not what the message was about.
   expect(holds("budget")).toEqual([true, false, false, true]);
 

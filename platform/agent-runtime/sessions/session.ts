@@ -1,10 +1,12 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Role } from "../delegation/assignment.ts";
 import type { KeptServers } from "../mcp/keptServers.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
+import { circumstancesOf } from "../texts/circumstances.ts";
 import type { WebPage } from "../tools/web/readPage.ts";
 import type { PartlyRead, ShownPart } from "../tools/files/readParts.ts";
 import type { HostSkill } from "../tools/skills/hostSkills.ts";
@@ -296,7 +298,10 @@ export class Session {
     const prompt = hasLargeFolder(turn.prompt) ? await gatherFolders(turn.prompt, this) : turn.prompt;
     const { forgotten } = this.conversation;
     const before = forgotten.length;
-    this.record("turn.started", { ...taskOf(prompt, this.settings), mode: prompt.mode });
+    this.record("turn.started", {
+      ...taskOf(this.#withCircumstances(prompt, turn), this.settings),
+      mode: prompt.mode,
+    });
     if (forgotten.length > before) this.#forgetFiles();
     let end: TurnEnd | undefined;
     try {
@@ -315,6 +320,13 @@ export class Session {
       this.record("turn.finished", { stopReason: end?.recoveryDisposition ?? end?.stopReason ?? "error" });
       await this.#log.flush();
     }
+  }
+
+  /** In the background, where the instructions are the same for all who ask. */
+  #withCircumstances(prompt: Prompt, { locale }: Turn): Prompt {
+    if (!this.settings.isBackground) return prompt;
+    const told = Object.values(circumstancesOf(this, prompt, locale)).filter(Boolean);
+    return { ...prompt, text: withBackground(told.join("\n\n"), prompt.text) };
   }
 
   /** The conversation may have let go of what it has read. */

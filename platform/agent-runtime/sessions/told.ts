@@ -8,6 +8,7 @@ import {
   NO_LONGER_WANTED,
   type EarlierText,
 } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import {
   answerId,
   EARLIER_MESSAGES,
@@ -46,6 +47,9 @@ const QUOTED = /"messageId":"([^"]+)"/g;
 /** A shorter part costs less than a word about it. */
 const MIN_REPEATED_LENGTH = 250;
 const AS_BEFORE = "[… as with the message before]";
+/** It is named by its heading or first sentence, or by the first words of a longer one. */
+const PART_NAME = /^.{1,80}?(?:[。：！？]|[.:!?](?=\s)|$)/;
+const MAX_NAME_LENGTH = 40;
 /** More than that stands in a summary, and comes again with the next message. */
 const MAX_KEPT_CONTEXT = 20_000;
 
@@ -63,6 +67,8 @@ const isOwnPart = (line: string) => line.startsWith("{") || line.length >= MIN_R
 
 /** As readers see it. */
 const shownText = ({ text }: EarlierText): string => text.replace(MENTION_TOKEN, "@$1");
+
+const partName = (line = ""): string => PART_NAME.exec(line)?.[0] ?? previewText(line, MAX_NAME_LENGTH);
 
 const openingOf = (said: EarlierText): string => shownText(said).trim().slice(0, MIN_REPEATED_LENGTH);
 
@@ -305,7 +311,7 @@ export class Told {
       .map((part) => {
         if (part.length < MIN_REPEATED_LENGTH) return part;
         const lines = part.split("\n");
-        if (known.has(part)) return `${lines[0]?.slice(0, MIN_REPEATED_LENGTH)} ${AS_BEFORE}`;
+        if (known.has(part)) return `${partName(lines[0])} ${AS_BEFORE}`;
         const news = lines.filter((line) => !isOwnPart(line) || !known.has(line));
         return news.length < lines.length ? [...news, AS_BEFORE].join("\n") : part;
       })

@@ -3,13 +3,13 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { describeRoster } from "../delegation/roster.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { skillTopics } from "../tools/skills/knownSkills.ts";
+import { circumstancesOf } from "./circumstances.ts";
 import { VIEW_FORMATS } from "./views.ts";
 
 interface Instructions {
   readonly introduction: string;
   readonly cloudIntroduction: string;
   readonly skills: string;
-  folder(folder: string): string;
   system(system: string): string;
   /** Models miscount weekdays. 0 is Sunday. */
   today(date: string, weekday: number): string;
@@ -20,7 +20,6 @@ interface Instructions {
   goal(objective: string): string;
   readonly graph: string;
   readonly chat: string;
-  requester(name: string): string;
   readonly about: string;
   readonly enterprise: string;
 }
@@ -33,7 +32,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     cloudIntroduction:
       "你是 Corvane，在云端电脑上替用户完成工作。用户打不开其中的文件，请用 deliver_files 交付成果。",
     skills: "你有以下技能。有适合当前任务的，先用 skill_read 读取，再照着做。",
-    folder: (folder) => `工作文件夹：${folder}。`,
     system: (system) => `系统：${system}。`,
     today: (date, weekday) => `今天是 ${date}，星期${"日一二三四五六"[weekday]}。`,
     rules: [
@@ -53,7 +51,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       `目标：${objective}\n持续工作直到目标达成，中途不等待用户确认。全部完成并检查过后，调用 finish。`,
     graph: "把任务拆成若干节点，写明相互依赖，用 run_graph 执行，再根据各节点的结果作答。",
     chat: "这是和用户的日常对话：像同事一样简短地回答，确实需要时才动手操作。",
-    requester: (name) => `用户：${name}`,
     about: "用户的自我介绍：",
     enterprise: "用户所在企业的说明：",
   },
@@ -63,7 +60,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       "You are Corvane, and you do people's work on a cloud computer. The user can't open the files there: hand results over with deliver_files.",
     skills:
       "You have these skills. Where one fits what is asked, read it with skill_read first, and follow it.",
-    folder: (folder) => `Working folder: ${folder}.`,
     system: (system) => `System: ${system}.`,
     today: (date, weekday) => `Today is ${date}, a ${WEEKDAYS[weekday]}.`,
     rules: [
@@ -84,8 +80,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     graph:
       "Divide the task into nodes, say which depend on which, run them with run_graph, and answer from their results.",
     chat: "This is an everyday conversation with the user: answer briefly, as a colleague would, and act only when it takes that.",
-    requester: (name) => `The user: ${name}`,
-    about: "What they say about themselves:",
+    about: "What the user says about themselves:",
     enterprise: "About their company:",
   },
   "ja-JP": {
@@ -93,7 +88,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     cloudIntroduction:
       "あなたは Corvane です。クラウド上のコンピューターで仕事を代わりに行います。ユーザーはそこのファイルを開けないため、成果は deliver_files で渡します。",
     skills: "次のスキルがある。依頼に合うものは、先に skill_read で読み、それに従う。",
-    folder: (folder) => `作業フォルダー：${folder}。`,
     system: (system) => `システム：${system}。`,
     today: (date, weekday) => `今日は ${date}（${"日月火水木金土"[weekday]}曜日）です。`,
     rules: [
@@ -113,7 +107,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       `目標：${objective}\n達成するまで、途中でユーザーの確認を待たずに続ける。すべて終えて確認したら finish を呼び出す。`,
     graph: "仕事をノードに分けて依存関係を示し、run_graph で実行して、その結果をもとに回答する。",
     chat: "これはユーザーとの日常会話です。同僚のように短く答え、必要なときだけ作業する。",
-    requester: (name) => `ユーザー：${name}`,
     about: "ユーザーの自己紹介：",
     enterprise: "所属企業について：",
   },
@@ -122,7 +115,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     cloudIntroduction:
       "당신은 Corvane이며 클라우드 컴퓨터에서 일을 대신합니다. 사용자는 그곳의 파일을 열 수 없으니 결과는 deliver_files로 전달합니다.",
     skills: "다음 스킬이 있습니다. 요청에 맞는 것이 있으면 먼저 skill_read로 읽고 그대로 따릅니다.",
-    folder: (folder) => `작업 폴더: ${folder}.`,
     system: (system) => `시스템: ${system}.`,
     today: (date, weekday) => `오늘은 ${date} ${"일월화수목금토"[weekday]}요일입니다.`,
     rules: [
@@ -142,7 +134,6 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       `목표: ${objective}\n사용자의 확인을 기다리지 말고 목표를 이룰 때까지 계속합니다. 모두 마치고 확인했으면 finish을 호출합니다.`,
     graph: "작업을 노드로 나누고 의존 관계를 밝힌 뒤 run_graph로 실행하고, 그 결과를 바탕으로 답합니다.",
     chat: "사용자와의 일상 대화입니다. 동료처럼 짧게 답하고, 필요할 때만 직접 작업합니다.",
-    requester: (name) => `사용자: ${name}`,
     about: "사용자의 자기소개:",
     enterprise: "사용자의 회사에 대하여:",
   },
@@ -169,8 +160,8 @@ function localDate(now: Date): string {
 export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
   const { session, prompt, locale } = turn;
   const { mode, assistantConversation, requester } = prompt;
-  const { displayName, aboutMe, enterpriseContext } = requester;
-  const { cloud } = session.settings;
+  const { aboutMe, enterpriseContext } = requester;
+  const { cloud, isBackground } = session.settings;
   const told = instructions[locale];
   const now = new Date();
   const modes: Readonly<Partial<Record<typeof mode, string>>> = {
@@ -192,12 +183,12 @@ export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
     team: describeRoster(turn),
     mode: modes[mode],
     chat: assistantConversation && told.chat,
-    requester: displayName && told.requester(displayName),
     about: aboutMe && `${told.about}\n${aboutMe}`,
     enterprise: enterpriseContext && `${told.enterprise}\n${enterpriseContext}`,
     date: told.today(localDate(now), now.getDay()),
-    // Providers have in their caches what the user's conversations begin with, so what is each one's own comes last.
-    place: told.folder(cloud?.directory ?? session.cwd),
+    // Providers have in their caches what conversations begin with, so what is each one's own comes last. In the
+    // background, where each question begins one, it stands behind what was said.
+    ...(!isBackground && circumstancesOf(session, prompt, locale)),
   };
   return Object.fromEntries(
     Object.entries(topics).filter((topic): topic is [string, string] => Boolean(topic[1])),

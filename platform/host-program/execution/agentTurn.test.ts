@@ -24,8 +24,5 @@ test("an agent at work on a task gets the workspace's keys for its searches, and
   });
   expect(requests.get("session/new")).toHaveProperty("_meta.corvane.commandEnvironment", { REGION: "north" });
   const told = requests.get("session/prompt");
-  expect(told).toHaveProperty(
-    "_meta.corvane.instructions",
-    expect.stringContaining("variables: KEY, TOKEN."),
-  );
+  expect(told).toHaveProperty("prompt.0.text", expect.stringContaining("variables: KEY, TOKEN."));
 });

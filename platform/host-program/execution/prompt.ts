@@ -2,6 +2,7 @@ import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSett
 import { DEVELOPMENT_PATCH_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
 import { otherSkillFiles, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
 import { skillPurposes } from "@corvane/client-sdk/skills/purposes.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import {
@@ -47,8 +48,8 @@ Keep scratch files in .tmp/. If you can't do the task, say why and end your answ
 /** Of each skill, as all of them stand in every request to the model. The rest is beside them on disk. */
 const MAX_NAMED_SKILL_FILES = 20;
 
-function instructionsOf(assignment: ExecutionAssignment, repository: Repository | undefined): string {
-  const { instructions, skills } = assignment;
+/** The same for all who ask the agent: providers then have it in their caches. */
+function instructionsOf({ instructions, skills }: ExecutionAssignment): string {
   const purposes = skillPurposes(
     skills.map(({ name, description }) => ({
       name: `${SKILLS_FOLDER}/${safeName(name)}/${SKILL_MANIFEST}`,
@@ -65,11 +66,14 @@ function instructionsOf(assignment: ExecutionAssignment, repository: Repository 
   const skillRules =
     listed.length > 0 &&
     `Your skills. Read the one that fits, with those files beside it that bear on the task, and follow it:\n${listed.join("\n")}`;
-  const variables = variablesOf(assignment).instructions;
-  return [instructions, variables, TASK_RULES, skillRules, repository && repositoryRules(repository)]
+  return [instructions, TASK_RULES, skillRules].filter(Boolean).join("\n\n");
+}
+
+/** What differs from run to run, or with whoever asks. */
+const ownRules = (assignment: ExecutionAssignment, repository: Repository | undefined): string =>
+  [variablesOf(assignment).instructions, repository && repositoryRules(repository)]
     .filter(Boolean)
     .join("\n\n");
-}
 
 /** A session that starts over gets the earlier answers, so that the requester isn't asked twice. */
 const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
@@ -112,7 +116,7 @@ export function promptFor(
   }));
   const text = isResumed ? (resume?.response ?? GO_ON) : taskText(assignment);
   return {
-    prompt: [{ type: "text", text }, ...files],
+    prompt: [{ type: "text", text: withBackground(ownRules(assignment, repository), text) }, ...files],
     _meta: {
       corvane: {
         turnId: leaseId,
@@ -123,7 +127,7 @@ export function promptFor(
         userText: isResumed ? resume?.userText : userTextOf(assignment),
         writtenAt: isResumed ? resume?.writtenAt : assignment.writtenAt,
         requester: requesterOf(assignment),
-        instructions: instructionsOf(assignment, repository),
+        instructions: instructionsOf(assignment),
       },
     },
   };

@@ -7,6 +7,7 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { chatUrl, type Upstream } from "../endpoints.ts";
 
 import {
@@ -67,6 +68,24 @@ interface Message {
   readonly content: ValueRecord[];
 }
 
+/** The provider takes four, and one is on the instructions. */
+const MAX_MARKS = 3;
+/** A mark finds what was stored up to 20 blocks before it, so they must not be much smaller. */
+const FULL_BLOCK = /[^]{1000}.*\n/gy;
+
+/**
+ * A text as full blocks and its rest. The cache serves only whole blocks, and where each question begins a conversation of
+ * its own, what was said before stands in front of it: the next one begins with the same full blocks.
+ */
+function divided(block: ValueRecord): ValueRecord[] {
+  const text = stringOf(block["text"]);
+  const request = text.lastIndexOf(USER_MESSAGE_MARKER);
+  const end = request < 0 ? text.trimEnd().lastIndexOf("\n") + 1 : request;
+  const full = text.slice(0, end).match(FULL_BLOCK);
+  if (!full) return [block];
+  return [...full, text.slice(full.join("").length)].map((part) => ({ type: "text", text: part }));
+}
+
 /** Results and the user's words in a row are one message, as the protocol wants them. */
 function messagesOf(turns: readonly ChatTurn[]): Message[] {
   const messages: Message[] = [];
@@ -77,12 +96,16 @@ function messagesOf(turns: readonly ChatTurn[]): Message[] {
     if (last?.role === role) last.content.push(...content);
     else if (content.length > 0) messages.push({ role, content });
   }
+  const parts = messages[0]?.role === "user" ? messages[0].content.splice(0).map(divided) : [];
+  messages[0]?.content.unshift(...parts.flat());
+  const full = parts.flatMap((blocks) => blocks.slice(0, -1));
   // The earlier mark is where the previous request ended, so that its entry is found for certain.
-  for (const { content } of messages.filter(({ role }) => role === "user").slice(-2)) {
-    const last = content.pop();
-    if (last) content.push({ ...last, ...CACHED });
-  }
-  return messages;
+  const ends = messages.flatMap(({ role, content }) => (role === "user" ? content.slice(-1) : [])).slice(-2);
+  const marked = new Set([...ends, ...full.slice(ends.length - MAX_MARKS)]);
+  return messages.map(({ role, content }) => ({
+    role,
+    content: content.map((each) => (marked.has(each) ? { ...each, ...CACHED } : each)),
+  }));
 }
 
 function toolChoice(choice: unknown): object | undefined {
