@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type {
   RoomAnnouncementBody,
@@ -14,6 +15,7 @@ import {
 import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
+import { roomConversationId, roomKey } from "@corvane/client-sdk/workbench/sessions.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteRepeatedUploads, deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
@@ -249,8 +251,14 @@ export function deleteRoom(plane: ControlPlane, caller: WorkspaceCaller, roomId:
       plane,
       files.map((row) => row["file_id"] as string),
     );
-    for (const { targetId } of members)
+    for (const { targetId } of members) {
+      // Recorded runs, which their desktops have begun.
+      const conversation = roomConversationId(
+        hash("sha256", roomKey({ ...caller, actorId: targetId }, room.id)),
+      );
+      plane.service(executionQueue).forget(targetId, { type: "DIRECT", id: conversation });
       announceToMember(plane, caller, targetId, "WORK_MESSAGE_VISIBILITY_CHANGED", room.id);
+    }
     recordAudit(plane, caller, {
       action: "group-chat.deleted",
       targetType: "group-chat",

@@ -1,4 +1,4 @@
-import type { WorkbenchOwnerScope } from "../identity/sessionScope.ts";
+import { ownerScope, type WorkbenchOwnerScope } from "../identity/sessionScope.ts";
 import type { StructuredHistoryEntry, WorkbenchMessageAttachment } from "./history.ts";
 import type { WorkbenchContextUsage, WorkbenchModelSelection, WorkbenchReasoningEffort } from "./models.ts";
 import type { WorkbenchOutputSnapshot } from "./outputs.ts";
@@ -157,6 +157,10 @@ export interface WorkbenchSessionPage {
 }
 
 const ROOM_CONVERSATION_PREFIX = "message-";
+
+/** The SHA-256 digest of this names a member's conversation for a chat room, and its folder. */
+export const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
+  JSON.stringify([ownerScope(owner), roomId]);
 
 /** Rooms don't go on with their first conversations, without the "2": these had read what only their sender may know. */
 export const roomConversationId = (room: string): string => `${ROOM_CONVERSATION_PREFIX}2-${room}`;

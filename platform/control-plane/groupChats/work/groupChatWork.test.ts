@@ -5,7 +5,9 @@ import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
+import { roomConversationId } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, test } from "vitest";
+import { roomDigest } from "../../../../src/main/messageWorkbench/rooms/binding.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
 import { forgetNoted } from "../../executions/forgetting.ts";
@@ -13,6 +15,7 @@ import { MODEL_WAIT } from "../../executions/testing/modelWait.ts";
 import { actAs } from "../../executions/queue.ts";
 import { OUTPUT_OWNER } from "../../executions/services.ts";
 import { startTestRunner } from "../../executions/testing/runner.ts";
+import { testTask } from "../../executions/testing/tasks.ts";
 import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -235,8 +238,10 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   await ada.recallGroupChatMessageV1(id, goal?.sourceMessageId ?? "");
   expect((await ada.getGroupChatV1(id, "", "", "", "")).collaborations).toEqual([]);
 
-  // What they were asked there is deleted with the room.
-  expect(queue.list(scope)).not.toEqual([]);
+  // What they were asked there is deleted with the room, also by recorded runs.
+  const conversation = roomConversationId(roomDigest(scope, id));
+  const asked = testTask("Who stays?", { source: { type: "DIRECT", id: conversation } });
+  queue.enqueue({ ...scope, locale: "en-US" }, asked);
   await ada.deleteGroupChatV1(id, '"1"');
   forgetNoted(plane);
   expect(queue.list(scope)).toEqual([]);

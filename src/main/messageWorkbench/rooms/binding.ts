@@ -3,6 +3,7 @@ import { isSettledExecution, type MessageExecutionState } from "@corvane/client-
 import type { GroupChatSendReceipt, RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import { ownerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
+import { roomKey } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { KeptAttachment } from "../ports.ts";
 
 /** A message that asks workers for something, until its turn has begun. */
@@ -93,9 +94,6 @@ export const teamOf = ({
 
 const sha256 = (...parts: readonly string[]) =>
   parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");
-
-const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
-  JSON.stringify([ownerScope(owner), roomId]);
 
 /** Names the room's folder and conversation. */
 export const roomDigest = (owner: WorkbenchOwnerScope, roomId: string): string =>
