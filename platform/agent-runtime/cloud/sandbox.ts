@@ -217,6 +217,7 @@ export async function showSandboxScripts(context: ToolContext, paths: readonly s
   const { files, digests } = await readFiles(context, paths, true);
   if (files.size > 0) await showContents(context, async () => files, recipes);
   return {
+    files,
     async check(): Promise<void> {
       if (digests.length > 0 && (await readFiles(context, paths, true)).digests.join() !== digests.join())
         throw new ToolFailure("TOOL_FILE_CHANGED", "A script has changed since the user was asked.");

@@ -6,6 +6,7 @@ import type { Translate } from "../texts/messages.ts";
 import { failureReport } from "../tools/failureReport.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
 import { ToolFailure, toToolFailure, type PreparedTool, type Tool, type ToolResult } from "../tools/tool.ts";
+import { noteOthersTexts } from "./othersTexts.ts";
 import { FIND_TOOLS, unwrapCall } from "../tools/toolSearch.ts";
 import type { ToolSet } from "../tools/toolTable.ts";
 
@@ -123,5 +124,7 @@ export async function callTool(
     if (thrown instanceof RefusedTurn) throw thrown;
     // A tool's output may read like anything; the prefix tells the model that there is none.
     return { text: `Failed: ${failure.message}` };
+  } finally {
+    if (tool) await noteOthersTexts(turn, tool);
   }
 }

@@ -30,12 +30,15 @@ export function stepText(call: ToolCallHeader, t: Translate, locale: Locale): St
   const card = toolCallCard(contents === undefined ? call : { ...call, input }, t, locale);
   // The step's action says that it is a command.
   if (call.kind !== "execute") return { target: actionCardText(card), settings: [], files };
-  const { entries } = card;
+  const { context = [], entries } = card;
   if (!entries.some(({ kind }) => kind === "command"))
     return { target: actionEntriesText(entries), settings: [], files };
   return {
     files,
     target: actionEntriesText(entries.filter((entry) => !isSetting(entry))),
-    settings: entries.filter(isSetting).map(({ label, value }) => ({ label, value })),
+    settings: [
+      ...context.map((value) => ({ label: t("toolPermission.field.reach"), value })),
+      ...entries.filter(isSetting).map(({ label, value }) => ({ label, value })),
+    ],
   };
 }

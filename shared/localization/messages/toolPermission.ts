@@ -225,6 +225,7 @@ export const toolPermissionMessages = defineMessages({
     "表示できません（{size}）",
     "표시할 수 없음({size})",
   ],
+  "toolPermission.field.reach": ["说明", "Note", "備考", "참고"],
   "toolPermission.field.path": ["位置", "Path", "場所", "위치"],
   "toolPermission.field.name": ["名称", "Name", "名前", "이름"],
   "toolPermission.field.title": ["标题", "Title", "タイトル", "제목"],

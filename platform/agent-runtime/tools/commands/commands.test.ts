@@ -315,7 +315,7 @@ test("of what tells npm and make what to run, the card shows what the agent has 
   const _meta = { corvane: { runtimeEnvironment: settings } };
   await runtime.call("session/load", { sessionId: session, cwd, _meta });
   await prompt("Try it");
-  expect(asked.map((text) => text.split("\n").slice(2))).toEqual([
+  expect(asked.map((text) => text.split("\n").slice(3))).toEqual([
     [],
     [],
     ["app/package.json:", "  {", '- "test": "vitest"', '+ "test": "sh x"', "  }"],

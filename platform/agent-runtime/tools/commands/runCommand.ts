@@ -1,9 +1,12 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
 import { count, flag, optional, text } from "../input.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
 import { showFilesHere } from "../files/namedFile.ts";
 import { keptModules, keptRecipes } from "../files/recipes.ts";
 import { lookAround } from "./lookAround.ts";
 import { RunningCommand } from "./runningCommand.ts";
+import { reachOfCommand } from "./sameCommand.ts";
 import { shellName } from "./shell.ts";
 import { startedScripts } from "./startedScripts.ts";
 
@@ -45,8 +48,18 @@ export const runCommand = defineTool({
     const changed = [...modules].filter(([name, original]) => original && loaded.includes(name));
     const originals = new Map([...recipes, ...changed]);
     const scripts = await showFilesHere(context, [...paths, ...loaded], originals);
-    const facts = started.runsMore ? () => ({ runsMore: true }) : undefined;
-    await permits.require("command", undefined, undefined, facts);
+    const { runsMore } = started;
+    const facts = runsMore ? () => ({ runsMore }) : undefined;
+    const readText = (name: string) => readFile(path.resolve(session.cwd, name), "utf8").catch(() => "");
+    const { digests } = scripts;
+    const texts = await Promise.all(
+      Object.keys(digests).map(async (name) => [name, await readText(name)] as const),
+    );
+    const sameRun = { command, keepRunning, digests };
+    const reach = runsMore
+      ? undefined
+      : reachOfCommand(sameRun, new Map(texts), await readText("package.json"));
+    await permits.require("command", undefined, undefined, facts, reach);
     await scripts.check();
     const running = await RunningCommand.start(command, started.paths, keepRunning, context);
     commands.add(session.id, running);
