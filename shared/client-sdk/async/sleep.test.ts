@@ -34,6 +34,17 @@ test("the clock stands still while the computer sleeps, and says that it has sle
   expect(told).toHaveBeenCalledOnce();
 });
 
+test("a clock that was put back doesn't keep it from looking", async () => {
+  const told = vi.fn();
+  const stop = onSlept(told);
+  vi.setSystemTime(Date.now() - 10_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  sleep(HOUR_MS);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(told).toHaveBeenCalledOnce();
+  stop();
+});
+
 test("a limit leaves the night out", async () => {
   const end = vi.fn();
   setAwakeTimeout(end, 30 * MINUTE_MS);

@@ -24,6 +24,15 @@ function later(run: () => void, delayMs: number): ReturnType<typeof setTimeout> 
   return timer as ReturnType<typeof setTimeout>;
 }
 
+/** The latest plan always leads to the next one, whatever somebody does to the clock meanwhile. */
+function planLook(now: number): void {
+  plannedAt = now;
+  later(() => {
+    if (plannedAt === now) plannedAt = -Infinity;
+    noticeSleep();
+  }, LOOK_MS);
+}
+
 /**
  * Whether the computer has slept since the last look. Whoever gets sound or pictures asks before taking them: what
  * listens with `onSlept` is told right after the running task, so before the next piece comes.
@@ -32,10 +41,7 @@ export function noticeSleep(): boolean {
   const now = Date.now();
   const passed = now - seenAt;
   seenAt = now;
-  if (Math.abs(now - plannedAt) >= LOOK_MS / 2) {
-    plannedAt = now;
-    later(noticeSleep, LOOK_MS);
-  }
+  if (Math.abs(now - plannedAt) >= LOOK_MS / 2) planLook(now);
   if (passed < SLEPT_MS) {
     // Somebody may have put the clock back.
     awake += Math.max(0, passed);

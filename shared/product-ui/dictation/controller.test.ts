@@ -70,16 +70,19 @@ test("what was not recognised before the connection was lost goes to the next on
 test("what was said before the computer slept is kept, and nothing after it is heard", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const sent: number[] = [];
-  const { recording, speak, release, onSlept } = await start(async ({ audioBase64 }) => ({
-    text: `${sent.push(atob(audioBase64).length / 2048)}`,
-  }));
+  // Many recognise nothing before the end, and have forgotten it all by the morning.
+  const { recording, speak, release, close, onSlept } = await start(async ({ audioBase64, final }) => {
+    sent.push(atob(audioBase64).length / 2048);
+    return { text: final && close.mock.calls.length === 1 ? "All of it" : "" };
+  });
   speak(0.5, 9);
+  await vi.waitFor(() => expect(sent).toEqual([7]));
   vi.setSystemTime(Date.now() + 10 * 3_600_000);
   speak(0.5, 1);
   await vi.waitFor(() => expect(onSlept).toHaveBeenCalledOnce());
   expect(release).toHaveBeenCalled();
-  expect(await recording.stop()).toBe("2");
-  expect(sent).toEqual([7, 2]);
+  expect(await recording.stop()).toBe("All of it");
+  expect(sent).toEqual([7, 7, 2]);
 });
 
 test("a failed chunk is reported once and releases the microphone", async () => {
