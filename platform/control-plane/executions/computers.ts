@@ -29,6 +29,12 @@ export function mayBeOn(plane: ControlPlane, runtimeId: string | undefined): boo
   return computer === undefined || isOn(computer);
 }
 
+/** Whether a member has computers there, and none of them is on. */
+export function areAllOff(plane: ControlPlane, workspaceId: string, actorId: string): boolean {
+  const computers = plane.service(runtimeRegistry).list(workspaceId, actorId);
+  return computers.length > 0 && !computers.some(isOn);
+}
+
 /** The other computers of whoever has this one, as far as they are off or can't work. */
 function absentBeside(plane: ControlPlane, runtimeId: string): RuntimeRegistration[] {
   const registry = plane.service(runtimeRegistry);

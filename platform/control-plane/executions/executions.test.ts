@@ -441,7 +441,7 @@ test("time in which nothing could work counts in no limit", async () => {
 });
 
 test("what an agent has begun waits for its computer, which finds it as it was", async () => {
-  const { enqueue, run, claim, report, keepAlive, pass, queue, plane, scope } = await startTestRunner();
+  const { enqueue, run, claim, report, keepAlive, pass, wait, queue, plane, scope } = await startTestRunner();
   const work = { timeoutMs: 10 * MINUTE };
   const [asking, atWork, handedOut] = [enqueue(work), enqueue(work), enqueue(work)];
   const first = await run();
@@ -458,7 +458,10 @@ test("what an agent has begun waits for its computer, which finds it as it was",
   pass(LEASE_DURATION_MS - 1);
   await keepAlive(first);
   await keepAlive(second);
-  for (let hour = 0; hour < 10 * 24; hour += 1) pass(60 * MINUTE);
+  for (let hour = 0; hour < 10 * 24; hour += 1) {
+    wait(60 * MINUTE);
+    timeOutOverdue(plane);
+  }
   expect(states()).toEqual(["AWAITING_APPROVAL", "RUNNING", "EXPIRED"]);
   expect(queue.find(atWork)?.awaySince).toBe("2026-05-04T08:00:29.999Z");
   // A desktop that was restarted meanwhile can register.
@@ -492,6 +495,18 @@ test("what an agent has begun waits for its computer, which finds it as it was",
   plane.sql.run`UPDATE runtime_registrations SET readiness = 'REVOKED'`;
   pass(LEASE_DURATION_MS);
   expect(queue.find(late)?.state).toBe("QUEUED");
+});
+
+test("what an agent has begun waits for no worker that hangs while its desktop goes on", async () => {
+  const { enqueue, run, pass, queue } = await startTestRunner();
+  const id = enqueue();
+  await run();
+  const stateAfter = (minutes: number) => {
+    for (let half = 0; half < 2 * minutes; half += 1) pass(MINUTE / 2);
+    return queue.find(id)?.state;
+  };
+  expect(stateAfter(4)).toBe("RUNNING");
+  expect(stateAfter(2)).toBe("QUEUED");
 });
 
 test("what an agent has begun waits no longer once its computer was started again in another workspace", async () => {

@@ -29,6 +29,8 @@ export interface Lease {
   /** Its agent knows what people had said until then. */
   readonly claimedAt?: string;
   expiresAt: number;
+  /** How often in a row its worker was found silent while the desktop was there. */
+  silentLooks?: number;
   /** Of the last report that was applied. */
   sequence: number;
   directives: LeaseDirectives;

@@ -1,3 +1,4 @@
+import { awakeTimeout } from "@corvane/client-sdk/async/sleep.ts";
 import type { MediaJob } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import { freezeSignal, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -74,7 +75,7 @@ export function startJob(
     plane.sql.run`UPDATE media_jobs SET job = ${JSON.stringify({ ...job, ...outcome })} WHERE id = ${job.id}`;
   };
   const freeze = freezeSignal(plane, caller.workspaceId);
-  work(AbortSignal.any([controller.signal, freeze, AbortSignal.timeout(JOB_TIMEOUT_MS)]))
+  work(AbortSignal.any([controller.signal, freeze, awakeTimeout(JOB_TIMEOUT_MS)]))
     .then(
       (result) => finish({ ...result, status: "SUCCEEDED" }),
       (failure: unknown) =>

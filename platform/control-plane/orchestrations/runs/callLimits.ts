@@ -1,9 +1,11 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { awakeTimeout, sleepCount } from "@corvane/client-sdk/async/sleep.ts";
 import {
   isLastingModelFailure,
   isPassingModelFailure,
 } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { downtime } from "../../executions/services.ts";
 import { ProviderFailure } from "../../models/upstream/http.ts";
 import { NodeFailure, type CallComponent, type NodeContext, type NodeResult } from "./component.ts";
 
@@ -19,6 +21,8 @@ const MAX_DELAY_MS = 30_000;
 const MODEL_WAIT_MS = 30 * 60_000;
 /** One that is out of reach has failed by then. */
 const AT_WORK_MS = 20_000;
+/** Once the computer has slept, since the network takes its time to come back. */
+const WOKEN_RETRIES = 4;
 
 const mayPass = (failure: unknown) =>
   failure instanceof ProviderFailure
@@ -44,9 +48,8 @@ export async function callWithinLimits(
   const { plane, config } = context;
   const hasOwnLimit = Number(config["timeoutSeconds"]) > 0;
   // What changes something outside may have done so before it failed.
-  const retries = component.acts?.(context)
-    ? 0
-    : Math.min(10, Number(config["retryCount"] ?? defaultRetryCount) || 0);
+  const mayRepeat = !component.acts?.(context);
+  let retries = mayRepeat ? Math.min(10, Number(config["retryCount"] ?? defaultRetryCount) || 0) : 0;
   let attempt = 0;
   let waits = false;
   const noteWait = (now: boolean) => {
@@ -54,7 +57,8 @@ export async function callWithinLimits(
   };
   let modelWait: { readonly until: number; attempts: number } | undefined;
   for (;;) {
-    const limit = hasOwnLimit ? undefined : AbortSignal.timeout(defaultTimeoutSeconds * 1000);
+    const limit = hasOwnLimit ? undefined : awakeTimeout(defaultTimeoutSeconds * 1000);
+    const sleeps = sleepCount();
     let failures;
     const answering = modelWait && setTimeout(noteWait, AT_WORK_MS, false);
     try {
@@ -64,10 +68,12 @@ export async function callWithinLimits(
       const failure = limit?.aborted ? new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT") : thrown;
       if (lacksModel(failure)) {
         noteWait(true);
-        modelWait ??= { until: plane.now() + MODEL_WAIT_MS, attempts: 0 };
-        if (plane.now() >= modelWait.until) throw failure;
+        const now = plane.now() - plane.service(downtime)();
+        modelWait ??= { until: now + MODEL_WAIT_MS, attempts: 0 };
+        if (now >= modelWait.until) throw failure;
         failures = modelWait.attempts++;
       } else {
+        if (mayRepeat && sleepCount() !== sleeps) retries = Math.max(retries, attempt + WOKEN_RETRIES);
         if (attempt >= retries || !mayPass(failure)) throw failure;
         failures = attempt++;
       }

@@ -161,7 +161,7 @@ export interface WaitingComponent extends Common {
   /** Whether it is people who keep it waiting, which may take them days. Otherwise somebody is at work. */
   readonly needsPeople: (
     state: Pick<NodeState, "outputs" | "wait">,
-    context: Pick<NodeContext, "plane">,
+    context: Pick<NodeContext, "plane" | "run">,
   ) => boolean;
 }
 

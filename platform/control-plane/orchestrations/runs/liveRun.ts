@@ -51,6 +51,7 @@ const MAX_OUTPUT_LENGTH = 4_000_000;
 const UNKNOWN_OUTCOME = "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN";
 /** The call itself may be what ends the server. */
 const MAX_RESTARTS = 10;
+const LOOK_MS = 60_000;
 
 const ACTIVE: readonly NodeRunStatus[] = ["RUNNING", "WAITING", "PAUSED"];
 export const isActive = ({ status }: Pick<NodeState, "status">): boolean => ACTIVE.includes(status);
@@ -629,7 +630,10 @@ export class LiveRun implements RunSituation {
     // The freeze's end wakes it.
     if (this.isFrozen) return Infinity;
     const loops = this.run.status === "PAUSED" ? Infinity : this.#loops.nextDueAt;
-    return Math.min(this.endsAt, loops, ...this.waiting.flatMap(({ state }) => state.dueAt ?? []));
+    const isCalling = this.waiting.some(({ state }) => state.wait?.["takenBy"] !== undefined);
+    // Nobody tells when the computer that makes the call goes to sleep.
+    const looksAt = isCalling ? this.plane.now() + LOOK_MS : Infinity;
+    return Math.min(this.endsAt, loops, looksAt, ...this.waiting.flatMap(({ state }) => state.dueAt ?? []));
   }
 
   find(nodeId: string, attempt?: number) {

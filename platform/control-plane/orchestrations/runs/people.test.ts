@@ -409,6 +409,22 @@ test("an agent works through the queue; a called flow and a local tool give thei
   expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "CANCELLED", "SUCCEEDED"]);
 });
 
+test("a flow's time stands still when its computer falls asleep in the middle of a tool's call", async () => {
+  const { plane, client, own, scope, draw, start, wait } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const settings = { server: crypto.randomUUID(), tool: "look", arguments: {} };
+  const steps = { begin: ["start"], tool: ["mcp-call", settings] } as const;
+  const { id } = await start(await draw(graphOf(steps, [["begin", "tool"]])));
+  await reached(plane, id, "tool", "WAITING");
+  const standsStill = () => findRun(plane, id)?.idleSince !== undefined;
+  await vi.waitFor(() => expect(standsStill()).toBe(true));
+  await client.listPendingLocalMcpCallsV1(...own, id, scope.accessToken);
+  await vi.waitFor(() => expect(standsStill()).toBe(false));
+  wait(10 * 60_000);
+  plane.service(runEngine).wake(id);
+  await vi.waitFor(() => expect(standsStill()).toBe(true));
+});
+
 test("a flow hears that a tool has given one page of a list, unless that was asked for", async () => {
   const { plane, client, own, scope, draw, start, view } = await setUp();
   const found = { results: [{ name: "Ann" }], has_more: true };

@@ -5,6 +5,7 @@ import { dataText, valueText } from "@corvane/client-sdk/orchestrations/typedVal
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { CODE_PATTERN, isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { goesOn } from "@corvane/web/nextPage.ts";
+import { areAllOff } from "../../../executions/computers.ts";
 import { OVERNIGHT_MS, waitsForComputerMs } from "../../../executions/services.ts";
 import { findFile } from "../../../files/fileStore.ts";
 import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
@@ -55,8 +56,9 @@ export const mcpCall: WaitingComponent = {
       omissions: hasMore ? [{ reason: "FIRST_PAGE" }] : [],
     };
   },
-  /** To agree to it, or to switch their computer on. */
-  needsPeople: ({ wait }) => wait?.["takenBy"] === undefined,
+  /** To agree to it, or to switch their computer on, which may have gone to sleep in the middle of it. */
+  needsPeople: ({ wait }, { plane, run }) =>
+    wait?.["takenBy"] === undefined || areAllOff(plane, run.workspaceId, run.startedBy),
   timeOut({ plane }, { takenAt, ...wait }) {
     const dueAt = Number(takenAt ?? 0) + OVERNIGHT_MS;
     // Its desktop may still be at it.
