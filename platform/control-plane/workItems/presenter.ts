@@ -69,7 +69,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     }
   }
 
-  function shown({ userTexts: _userTexts, ...item }: WorkItem): WorkItemDetail {
+  function shown({ userTexts: _userTexts, workersSince: _since, ...item }: WorkItem): WorkItemDetail {
     const { name, status } = (item.projectId && project(item.projectId)) || {};
     const assignees = item.assignees.map(actor);
     const { humanDecision, awaitedActorIds } = item;

@@ -70,6 +70,8 @@ export interface WorkItem extends WorkItemFields {
   readonly createdBy: string;
   /** A file with the whole text, of which the description is only the beginning. */
   readonly fullText?: WorkItemFullText | undefined;
+  /** Since when each agent, squad and orchestration is to work on it. */
+  readonly workersSince?: Readonly<Record<string, string>> | undefined;
   /** From 0. Labels, comments, children and the status changes that executions cause leave it alone. */
   readonly version: number;
   readonly createdAt: string;
@@ -96,6 +98,8 @@ export interface WorkItemStart {
   readonly location?: WorkExecutionLocationOverride | undefined;
   /** What an assigned orchestration is started with, in place of the item's texts. */
   readonly orchestrationEntryInput?: QuickCreateOrchestrationEntryInput | undefined;
+  /** Starts nobody but this one, who may also be there only for comments. */
+  readonly onlyId?: string;
   /** Changes each agent's task before it is enqueued, such as its limits. */
   readonly adapt?: (task: ExecutionTask) => ExecutionTask;
 }

@@ -42,6 +42,7 @@ import {
 } from "./services.ts";
 import { currentTime, isRequest, loadItem, projectOf, requireItem, saveItem, selectItems } from "./store.ts";
 import { changedUserTexts } from "./userTexts.ts";
+import { workersSince } from "./workers.ts";
 
 /** All of these run inside their caller's transaction. */
 
@@ -111,13 +112,14 @@ function applyChange(
   );
   const endsConversation =
     change.assignees !== undefined && !change.conversationExecutorId && !keepsConversation(assignees);
-  return present({
+  const changed = {
     ...next,
     userTexts: changedUserTexts(item, next, change),
     assignees,
     conversationExecutorId: endsConversation ? undefined : conversationExecutorId,
     updatedAt: currentTime(plane),
-  });
+  };
+  return present({ ...changed, workersSince: workersSince(item, changed, changed.updatedAt) });
 }
 
 function announceToParent(

@@ -8,22 +8,25 @@ import type { WorkExecutionPreparation } from "./records.ts";
 
 export const CREATION_KEY_PATTERN = /^[A-Za-z0-9._:-]{1,128}$/;
 
+const pendingSchema = z.lazy(() =>
+  z.object({
+    creationKey: z.string().check(z.regex(CREATION_KEY_PATTERN)),
+    assignee: workActorSchema,
+    assigneeName: z.string(),
+    conversationExecution: z.boolean(),
+    executionLocationOverride: z.optional(parsedBy(parseWorkExecutionLocationOverride)),
+    canFinalize: z.boolean(),
+  }),
+);
+
 const preparationSchema = z.lazy(() =>
   z.object({
     workItemId: uuid,
     expectedVersion: count,
     attachmentGenerationDigest: sha256Hex,
     development: z.optional(parsedBy(parseWorkDevelopmentInput)),
-    pending: z.optional(
-      z.object({
-        creationKey: z.string().check(z.regex(CREATION_KEY_PATTERN)),
-        assignee: workActorSchema,
-        assigneeName: z.string(),
-        conversationExecution: z.boolean(),
-        executionLocationOverride: z.optional(parsedBy(parseWorkExecutionLocationOverride)),
-        canFinalize: z.boolean(),
-      }),
-    ),
+    pending: z.optional(pendingSchema),
+    unstarted: z.optional(z.array(pendingSchema)),
   }),
 );
 

@@ -73,6 +73,16 @@ export type QuickCreateResult =
     }
   | ({ readonly kind: "duplicate" } & QuickCreateDuplicate);
 
+/** Somebody who is to work on an item and has not begun. */
+export interface PendingStart {
+  readonly creationKey: string;
+  readonly assignee: QuickCreateAssignee;
+  readonly assigneeName: string;
+  readonly conversationExecution: boolean;
+  readonly executionLocationOverride?: WorkExecutionLocationOverride | undefined;
+  readonly canFinalize: boolean;
+}
+
 /** What an item's agents still wait for. */
 export interface WorkExecutionPreparation {
   readonly workItemId: string;
@@ -80,16 +90,8 @@ export interface WorkExecutionPreparation {
   /** Of the item's files as they are now. */
   readonly attachmentGenerationDigest: string;
   readonly development?: WorkDevelopmentInput | undefined;
-  /** Absent when nothing waits. */
-  readonly pending?:
-    | {
-        readonly creationKey: string;
-        readonly assignee: QuickCreateAssignee;
-        readonly assigneeName: string;
-        readonly conversationExecution: boolean;
-        readonly executionLocationOverride?: WorkExecutionLocationOverride | undefined;
-        /** Only the item's creator starts it. */
-        readonly canFinalize: boolean;
-      }
-    | undefined;
+  /** Waits for the files of the item's creator, who alone starts it. Absent when nothing does. */
+  readonly pending?: PendingStart | undefined;
+  /** The others, whom the caller can start each alone. Older control planes don't tell them. */
+  readonly unstarted?: readonly PendingStart[] | undefined;
 }

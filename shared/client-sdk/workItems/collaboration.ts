@@ -48,6 +48,7 @@ export interface CommentReaction {
 
 export interface WorkOrchestrationRun {
   readonly orchestrationId: string;
+  readonly startedAt?: string | undefined;
   readonly inputSummary?: Readonly<Record<string, unknown>> | undefined;
   readonly runId?: string | undefined;
   readonly status: string;

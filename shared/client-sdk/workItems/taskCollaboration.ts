@@ -34,7 +34,9 @@ export function taskCollaborationIntent(options: TaskCollaborationOptions): stri
   return `${workerIds.join("|")};${immediateExecution};${attachmentsPending}`;
 }
 
-/** "COMMENT_ONLY" keeps a comment without mentions from starting the item's agents. */
+/**
+ * Whether a comment without mentions starts the item's agents. Where it doesn't say, it does unless the item is inactive.
+ */
 export interface TaskExecutionIntent {
   readonly mode: "AUTO" | "COMMENT_ONLY";
 }

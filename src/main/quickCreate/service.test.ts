@@ -1,6 +1,7 @@
 import { mergeQuickCreateCandidates } from "@corvane/client-sdk/quickCreate/candidates.ts";
 import { workItemCreateIntent, workItemFinalizeIntent } from "@corvane/client-sdk/quickCreate/intents.ts";
 import type { QuickCreateInput } from "@corvane/client-sdk/quickCreate/records.ts";
+import type { WorkItemUpdateInput } from "@corvane/client-sdk/workItems/records.ts";
 import { expect, test, vi } from "vitest";
 import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
 import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
@@ -132,6 +133,46 @@ test("a conversation and a collaboration leave the item with its people", async 
   expect(runs()).toHaveLength(2);
   const assigned = (await all()).flatMap(({ assignees = [] }) => assignees.map((each) => each.id));
   expect(assigned).toEqual([owner.actorId]);
+});
+
+test("whoever may change a task starts each agent that has not begun since it was put there, or since the task was opened again", async () => {
+  const { owner, plane, workspaceId, agent, runs, join, wait } = await setUp();
+  const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
+  const colleague = join("MEMBER");
+  const service = createDesktopQuickCreateService(colleague.core, () => Promise.reject(new Error("unused")));
+  const { id } = owner.create("Report", { status: "BACKLOG" });
+  const change = async (patch: WorkItemUpdateInput) => {
+    const { version } = await owner.items.get(workspaceId, id);
+    await owner.items.update(workspaceId, id, version, patch);
+  };
+  const load = async () => {
+    const { unstarted = [], expectedVersion } = await service.loadExecutionPreparation(workspaceId, id);
+    return unstarted.map((each) => ({ ...each, expectedVersion }));
+  };
+  const names = async () => (await load()).map(({ assigneeName }) => assigneeName);
+  const start = async (start: Awaited<ReturnType<typeof load>>[number] | undefined) =>
+    start && service.finalizeAssignment({ workspaceId, workItemId: id, ...start });
+
+  await change({ taskCollaboration: { workerIds: [agent.id, writer.id], immediateExecution: false } });
+  expect(await names()).toEqual([]);
+  await change({ status: "TODO" });
+  expect([await names(), runs()]).toEqual([["Analyst", "Writer"], []]);
+  const [first, second] = await load();
+  await start(first);
+  // As after a lost response.
+  await start(first);
+  expect([await names(), runs()]).toMatchObject([
+    ["Writer"],
+    [{ workerId: agent.id, requesterId: colleague.actorId }],
+  ]);
+
+  plane.service(executionQueue).cancel(runs()[0]?.id ?? "", "Enough");
+  await change({ status: "DONE" });
+  expect(await names()).toEqual([]);
+  wait(1);
+  await change({ status: "TODO" });
+  expect(await names()).toEqual(["Analyst", "Writer"]);
+  await expect(start(second)).rejects.toThrow("WORK_EXECUTION_INTENT_CONFLICT");
 });
 
 test("a provisional title is refined in the background", async () => {

@@ -156,6 +156,17 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   expect(runs(id)).toHaveLength(3);
 });
 
+test("a comment on a finished task offers its agents, and starts them only if its author wants that", async () => {
+  const { owner, agent, runs, comment } = await setUp();
+  const { id } = owner.create("Report", { assignees: [agent], status: "DONE" });
+  const { preview } = await comment(id, "Thanks", { command: "preview" });
+  expect(preview?.authorizedAgentTriggers).toEqual([agent.id]);
+  await comment(id, "Thanks");
+  expect(runs(id)).toEqual([]);
+  await comment(id, "And a chart", { executionIntent: { mode: "AUTO" } });
+  expect(runs(id)).toHaveLength(1);
+});
+
 test("an answer that is typed as a comment, or below the one that has asked, reaches the agent that waits for it", async () => {
   const { owner, workspaceId, agent, runs, drive, comment, plane, join } = await setUp();
   const runtime =

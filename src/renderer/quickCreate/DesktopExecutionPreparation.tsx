@@ -1,21 +1,16 @@
-import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import type { WorkDevelopmentInput } from "@corvane/client-sdk/quickCreate/development.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
-import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { FormError } from "@corvane/product-ui/components/forms/FormError.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
-import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { RepositoryButton } from "@corvane/product-ui/quickCreate/RepositoryButton.tsx";
 import Play from "lucide-react/icons/play";
 import { useState } from "react";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
-import { askOrchestrationEntry, entryWithFileIds, filesOfEntry } from "./orchestrationEntry.ts";
-import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useDevelopmentInput } from "./useDevelopmentInput.ts";
+import { useExecutionPreparation } from "./useExecutionPreparation.ts";
 
 interface DesktopExecutionPreparationProps {
   readonly workItemId: string;
@@ -32,58 +27,16 @@ export function DesktopExecutionPreparation({
   onChanged,
 }: DesktopExecutionPreparationProps) {
   const t = useTranslate();
-  const { quickCreate, workItems } = useBridge();
-  const { id: workspaceId } = useWorkspace();
   const repository = useDevelopmentInput(workItemId, files);
   const [development, setDevelopment] = useState<WorkDevelopmentInput>();
-  const load = () => quickCreate.loadExecutionPreparation(workspaceId, workItemId);
-  const key = ["quickCreate", "preparation", workItemId] as const;
-  const pending = useQuery({ key: [...key, version], load, keepPrevious: true }).data?.pending;
-
-  const { upload, uploadedId, batch } = useDraftAttachments();
-  /** Undefined when the user gives up. The form's files become the item's. */
-  async function askEntry(orchestrationId: string) {
-    const item = await workItems.get(workspaceId, workItemId);
-    const entry = await askOrchestrationEntry(orchestrationId, workItemRequest(item));
-    if (!entry) return undefined;
-    const sent = await uploadFilesWithRecovery(
-      filesOfEntry(entry),
-      (file, batchId) => upload(workItemId, file, batchId),
-      batch(workItemId, item.desensitizationEnabled === true),
-    );
-    if (!sent.completed) throw sent.error;
-    return entryWithFileIds(entry, uploadedId);
-  }
-  const start = useMutation(
-    async () => {
-      const assigned = (await load()).pending?.assignee;
-      const isFlow = assigned?.type === "ORCHESTRATION";
-      const entry = isFlow ? await askEntry(assigned.id) : undefined;
-      if (isFlow && !entry) return;
-      // Files may have been added since the panel was loaded.
-      const { pending: waiting, expectedVersion, attachmentGenerationDigest } = await load();
-      if (!waiting) return;
-      const { assignee, conversationExecution, executionLocationOverride, creationKey } = waiting;
-      await quickCreate.finalizeAssignment(
-        workspaceId,
-        workItemId,
-        expectedVersion,
-        assignee,
-        entry,
-        conversationExecution,
-        executionLocationOverride,
-        creationKey,
-        development,
-        attachmentGenerationDigest,
-      );
-    },
-    {
-      invalidates: [key],
-      inlineError: true,
-      onSuccess: () => void onChanged(),
-      onError: () => setDevelopment(undefined),
-    },
-  );
+  const { key, preparation, start: startOne } = useExecutionPreparation(workItemId, version);
+  const pending = preparation?.pending;
+  const start = useMutation(async () => pending && startOne(pending.creationKey, development), {
+    invalidates: [key],
+    inlineError: true,
+    onSuccess: () => void onChanged(),
+    onError: () => setDevelopment(undefined),
+  });
 
   if (!pending) return null;
   return (

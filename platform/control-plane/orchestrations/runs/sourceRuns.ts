@@ -34,6 +34,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
   const {
     id,
     orchestrationId,
+    startedAt,
     status,
     errorMessage,
     nodeCount,
@@ -53,6 +54,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
   const translate = createTranslator(run.locale);
   return present({
     orchestrationId,
+    startedAt,
     runId: id,
     status,
     executionState: isRejected

@@ -115,7 +115,7 @@ export function previewComment(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   workItemId: string,
-  { blocks, executionIntent }: CommentBody,
+  { blocks, executionIntent = { mode: "AUTO" } }: CommentBody,
 ): CommentPreview {
   const item = requireWritable(plane, caller, workItemId);
   const mentions = extractCommentMentions(blocks);

@@ -18,6 +18,7 @@ import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
 import { isWorker } from "../presenter.ts";
+import { requireChangeable } from "../requests.ts";
 import { workItemRecords, type WorkItem, type WorkItemChange } from "../services.ts";
 import { requireAssignable } from "../writes.ts";
 import {
@@ -28,6 +29,7 @@ import {
   preparationsTable,
   savePreparation,
 } from "./preparations.ts";
+import { hasBegun, workerToStart } from "./unstarted.ts";
 
 const intentConflict = () => new ApiError(409, "WORK_EXECUTION_INTENT_CONFLICT");
 const developmentInvalid = () => new ApiError(422, "WORK_DEVELOPMENT_INPUT_INVALID");
@@ -97,40 +99,68 @@ function create(
   return item;
 }
 
+/** Checks that the request fits the item as it is, and finds the desktop that has signed it. */
+function admitStart(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  request: WorkItemFinalizeRequest,
+) {
+  const { development, originAssertion, executionLocationOverride: location } = request;
+  const attachmentGenerationDigest = attachmentDigest(plane, item);
+  if ((request.attachmentGenerationDigest ?? attachmentGenerationDigest) !== attachmentGenerationDigest)
+    throw intentConflict();
+  if (development && !ownFiles(plane, item).some((file) => file.id === development.inputFileId))
+    throw developmentInvalid();
+  const starts = !isInactiveWorkStatus(item.status);
+  if (starts && !originAssertion && location !== "CLOUD_SANDBOX")
+    throw new ApiError(403, "WORK_EXECUTION_ORIGIN_REQUIRED");
+  const digest = workItemFinalizeIntent(requestIntentDigest, caller.tenantId, item.id, request);
+  const desktop = originAssertion && plane.service(originAssertions).consume(caller, originAssertion, digest);
+  const { orchestrationEntryInput } = request;
+  const start = { runtimeId: desktop?.logicalRuntimeId, location, orchestrationEntryInput };
+  return { attachmentGenerationDigest, start: starts ? start : undefined };
+}
+
+/** One that has not begun since it was put on the item. Repeating it starts nothing more. */
+function startWorker(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  found: WorkItem,
+  worker: WorkActor,
+  request: WorkItemFinalizeRequest,
+): WorkItemFinalization {
+  const records = plane.service(workItemRecords);
+  requireChangeable(caller, found);
+  const begun = { workItemId: found.id, executionEntryFactId: request.creationKey };
+  if (hasBegun(plane, found, worker))
+    return { ...begun, attachmentGenerationDigest: attachmentDigest(plane, found) };
+  const item = records.getForWrite(caller, found.id, request.expectedVersion);
+  const { attachmentGenerationDigest, start } = admitStart(plane, caller, item, request);
+  if (!start) throw intentConflict();
+  records.start(caller, item, { ...start, onlyId: worker.id });
+  return { ...begun, attachmentGenerationDigest };
+}
+
 function finalize(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   id: string,
   request: WorkItemFinalizeRequest,
 ): WorkItemFinalization {
-  const {
-    creationKey,
-    assignee,
-    development,
-    originAssertion,
-    executionLocationOverride: location,
-    orchestrationEntryInput,
-  } = request;
+  const { creationKey, assignee, development } = request;
   const records = plane.service(workItemRecords);
   const found = records.getForWrite(caller, id);
-  if (found.createdBy !== caller.actorId) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+  const worker = workerToStart(found, creationKey);
+  if (worker?.id === assignee.id) return startWorker(plane, caller, found, worker, request);
   const preparation = loadPreparation(plane, found);
   if (preparation?.creationKey !== creationKey || preparation.assignee.id !== assignee.id)
     throw intentConflict();
+  if (found.createdBy !== caller.actorId) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
   if (preparation.result) return preparation.result;
 
   const current = records.getForWrite(caller, id, request.expectedVersion);
-  const attachmentGenerationDigest = attachmentDigest(plane, current);
-  if ((request.attachmentGenerationDigest ?? attachmentGenerationDigest) !== attachmentGenerationDigest)
-    throw intentConflict();
-  if (development && !ownFiles(plane, current).some((file) => file.id === development.inputFileId))
-    throw developmentInvalid();
-  const starts = !isInactiveWorkStatus(current.status);
-  if (starts && !originAssertion && location !== "CLOUD_SANDBOX")
-    throw new ApiError(403, "WORK_EXECUTION_ORIGIN_REQUIRED");
-  const digest = workItemFinalizeIntent(requestIntentDigest, caller.tenantId, id, request);
-  const desktop = originAssertion && plane.service(originAssertions).consume(caller, originAssertion, digest);
-
+  const { attachmentGenerationDigest, start } = admitStart(plane, caller, current, request);
   const { taskCollaboration } = current;
   const others = current.assignees.filter((each) => each.id !== assignee.id);
   const item = records.update(caller, current, {
@@ -138,8 +168,7 @@ function finalize(
       assignment(caller, [assignee, ...others], request.conversationExecution)),
     taskCollaboration: taskCollaboration && { ...taskCollaboration, attachmentsPending: false },
   });
-  if (starts)
-    records.start(caller, item, { runtimeId: desktop?.logicalRuntimeId, location, orchestrationEntryInput });
+  if (start) records.start(caller, item, start);
   const result = { workItemId: item.id, executionEntryFactId: newId(), attachmentGenerationDigest };
   savePreparation(plane, item, { ...preparation, development, result });
   return result;

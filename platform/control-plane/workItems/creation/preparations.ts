@@ -1,15 +1,16 @@
 import { hash } from "node:crypto";
 import type { WorkItemFinalization } from "@corvane/client-sdk/controlPlane/operations/workItemCreation.ts";
 import type { WorkDevelopmentInput } from "@corvane/client-sdk/quickCreate/development.ts";
-import type { WorkExecutionPreparation } from "@corvane/client-sdk/quickCreate/records.ts";
+import type { PendingStart, WorkExecutionPreparation } from "@corvane/client-sdk/quickCreate/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { listFiles } from "../../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { WORK_ITEM_FILE_OWNER, type WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
+import { unstartedWorkers } from "./unstarted.ts";
 
 /** A start that waits until the item's creator has added its files. */
-export interface Preparation extends Omit<NonNullable<WorkExecutionPreparation["pending"]>, "canFinalize"> {
+export interface Preparation extends Omit<PendingStart, "canFinalize"> {
   /** The assignee only stands for the item's collaborators. */
   readonly isCollaboration: boolean;
   readonly development?: WorkDevelopmentInput | undefined;
@@ -43,7 +44,14 @@ export function describePreparation(
   item: WorkItem,
 ): WorkExecutionPreparation {
   const preparation = loadPreparation(plane, item);
-  const waits = preparation && !preparation.result && !isOneOf(item.status, ["DONE", "CANCELLED"]);
+  const { workerIds = [], attachmentsPending = false } = item.taskCollaboration ?? {};
+  const waits =
+    preparation &&
+    !preparation.result &&
+    !isOneOf(item.status, ["DONE", "CANCELLED"]) &&
+    // Somebody may have chosen other collaborators since.
+    (!preparation.isCollaboration || attachmentsPending);
+  const startsLater = (id: string) => waits && preparation.isCollaboration && workerIds.includes(id);
   return {
     workItemId: item.id,
     expectedVersion: item.version,
@@ -59,5 +67,6 @@ export function describePreparation(
           canFinalize: item.createdBy === caller.actorId && caller.role !== "VIEWER",
         }
       : undefined,
+    unstarted: unstartedWorkers(plane, caller, item).filter(({ assignee }) => !startsLater(assignee.id)),
   };
 }

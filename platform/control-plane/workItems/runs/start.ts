@@ -272,9 +272,10 @@ function startFlows(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
+  assignees: WorkItem["assignees"],
   { instruction, runtimeId, orchestrationEntryInput: entry }: WorkItemStart,
 ): void {
-  const ids = item.assignees.flatMap(({ type, id }) => (type === "ORCHESTRATION" ? id : []));
+  const ids = assignees.flatMap(({ type, id }) => (type === "ORCHESTRATION" ? id : []));
   if (ids.length === 0) return;
   const isAtIt = (id: string) =>
     plane
@@ -344,7 +345,10 @@ export function startItem(
   item: WorkItem,
   options: WorkItemStart = {},
 ): ExecutionRecord[] {
-  const { assignees, conversationExecutorId, taskCollaboration, parentId } = item;
+  const { conversationExecutorId, taskCollaboration, parentId } = item;
+  const { onlyId } = options;
+  const isWanted = (id: string) => onlyId === undefined || id === onlyId;
+  const assignees = item.assignees.filter(({ id }) => isWanted(id));
   const started: ExecutionRecord[] = [];
 
   function start(
@@ -384,7 +388,7 @@ export function startItem(
   const parent = parentId === undefined ? undefined : findItem(plane, caller, parentId);
   const fromParent = parent && { workItemId: parent.id, childWorkItemId: item.id, task: item.title };
   for (const assignee of assignees.filter(isWorker)) start(assignee, fromParent);
-  startFlows(plane, caller, item, options);
+  startFlows(plane, caller, item, assignees, options);
   for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {
     const request = options.instruction ?? item.title;
     const squad = requireSquad(plane, caller, id, `${request}\n${item.description}`);
@@ -399,9 +403,9 @@ export function startItem(
       );
     }
   }
-  if (conversationExecutorId) start({ id: conversationExecutorId });
-  if (taskCollaboration?.immediateExecution && !taskCollaboration.attachmentsPending) {
-    for (const id of taskCollaboration.workerIds) start({ id });
-  }
+  if (conversationExecutorId && isWanted(conversationExecutorId)) start({ id: conversationExecutorId });
+  const { workerIds = [], immediateExecution, attachmentsPending } = taskCollaboration ?? {};
+  if (onlyId !== undefined || (immediateExecution && !attachmentsPending))
+    for (const id of workerIds.filter(isWanted)) start({ id });
   return started;
 }

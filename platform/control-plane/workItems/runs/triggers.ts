@@ -51,7 +51,8 @@ const isAskedNear = (plane: ControlPlane, { threadRootId }: StoredComment, { sou
 
 /**
  * Those it mentions. Without any mention: the agent that it replies to, or else those that wait for the author's answer,
- * below a comment only the ones that ask there. Where none does, the agents of an active item.
+ * below a comment only the ones that ask there. Where none does, the item's agents, but once it is finished only if the
+ * author wants that.
  */
 export function addressedWorkers(
   plane: ControlPlane,
@@ -67,7 +68,7 @@ export function addressedWorkers(
     if (parent && isWorker(parent.author)) return [parent.author.id];
     const near = parent ? asking.filter((each) => isAskedNear(plane, parent, each)) : asking;
     if (parent || near.length > 0) return near.map(({ workerId }) => workerId);
-    if (isInactiveWorkStatus(item.status)) return [];
+    if (isInactiveWorkStatus(item.status) && intent?.mode !== "AUTO") return [];
     return [
       item.conversationExecutorId,
       ...(item.taskCollaboration?.workerIds ?? []),

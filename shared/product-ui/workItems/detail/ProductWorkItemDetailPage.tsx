@@ -3,7 +3,11 @@ import type { WorkCollaborationSnapshot } from "@corvane/client-sdk/workItems/co
 import { workItemLastActivityAt } from "@corvane/client-sdk/workItems/collaborationView.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
-import { MAX_WORK_DESCRIPTION, MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  isInactiveWorkStatus,
+  MAX_WORK_DESCRIPTION,
+  MAX_WORK_TITLE,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import CircleCheck from "lucide-react/icons/circle-check";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
@@ -102,6 +106,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
 
   const canComment = allowedActions.includes("COMMENT");
   const location = item.executionLocationPreference;
+  const startsAgents = !isInactiveWorkStatus(item.status);
   const scope = useMemo(
     () => ({
       ...live,
@@ -110,10 +115,11 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
       viewerId,
       canComment,
       canModerate,
+      startsAgents,
       location,
       mentionGroups,
     }),
-    [live, workspaceId, id, viewerId, canComment, canModerate, location, mentionGroups],
+    [live, workspaceId, id, viewerId, canComment, canModerate, startsAgents, location, mentionGroups],
   );
   // The question then says it all.
   const isQuestion = item.humanDecision?.status === "PENDING" && item.humanDecision.prompt === description;

@@ -59,7 +59,7 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   const t = useTranslate();
   const nameOf = useMemberNames();
   const assigneeName = useAssigneeNames();
-  const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
+  const { actors, loadProjects, isCloudAvailable, UnstartedWorkers } = useWorkItemPorts();
   const { viewerId } = useDetailScope();
   const [canUpdate, canAssign, ...answers] = ["UPDATE", "ASSIGN", "DECIDE", "ANSWER"].map((action) =>
     item.allowedActions.includes(action),
@@ -121,6 +121,8 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   }
 
   const creator = nameOf(item.createdBy, item.creatorLabel);
+  const unstarted = (workerIds: readonly string[]) =>
+    canUpdate && <UnstartedWorkers workerIds={workerIds} version={item.version} />;
   return (
     <>
       <dl className="grid gap-x-6 text-sm @lg:grid-cols-2 @4xl:grid-cols-1">
@@ -130,7 +132,11 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
         <Property label={t("workItems.field.priority")} shortcut="p">
           <WorkPriorityPicker value={shown.priority} disabled={disabled} onValueChange={set("priority")} />
         </Property>
-        <Property label={t("workItems.field.assignee")} shortcut="a">
+        <Property
+          label={t("workItems.field.assignee")}
+          shortcut="a"
+          note={unstarted(assignees.map(({ id }) => id))}
+        >
           <ActorPicker
             {...actors}
             {...(canAssign && { loadPage: loadOthers, cacheKey: "others" })}
@@ -152,7 +158,11 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
             }
           />
         </Property>
-        <Property label={t("work.task.collaborators")} folded={folded && workers.length === 0}>
+        <Property
+          label={t("work.task.collaborators")}
+          folded={folded && workers.length === 0}
+          note={unstarted([...workers.map(({ id }) => id), item.conversationExecutorId ?? ""])}
+        >
           <ActorPicker
             {...actors}
             multiple

@@ -8,10 +8,12 @@ interface PropertyProps {
   /** Hidden where the properties stand above the description. */
   readonly folded?: boolean;
   readonly children: ReactNode;
+  /** Stands below it. */
+  readonly note?: ReactNode;
 }
 
 /** A line of an item's properties. */
-export const Property = ({ label, shortcut, folded, children }: PropertyProps) => (
+export const Property = ({ label, shortcut, folded, children, note }: PropertyProps) => (
   <div
     data-shortcut={shortcut}
     className={cn("grid min-h-8 grid-cols-[5.25rem_minmax(0,1fr)] items-center", folded && "@max-4xl:hidden")}
@@ -20,5 +22,6 @@ export const Property = ({ label, shortcut, folded, children }: PropertyProps) =
       {label}
     </dt>
     <dd className="flex min-w-0 items-center">{children}</dd>
+    {note && <dd className="col-start-2">{note}</dd>}
   </div>
 );

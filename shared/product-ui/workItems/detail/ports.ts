@@ -124,6 +124,12 @@ export interface FileCardsProps {
   readonly onRemove?: (file: AttachedFile) => void;
 }
 
+export interface UnstartedWorkersProps {
+  readonly workerIds: readonly string[];
+  /** The item's. */
+  readonly version: number;
+}
+
 export interface KnowledgePickerProps {
   /** False refuses them, and the picker stays open. */
   readonly onPick: (documents: readonly KnowledgeChoice[]) => boolean;
@@ -148,6 +154,8 @@ export interface WorkItemPorts {
   readonly loadRelationCandidates: (query: string) => Promise<readonly WorkItemDetail[]>;
   readonly uploadCommentFile: (file: File) => Promise<AttachedFile>;
   readonly FileCards: ComponentType<FileCardsProps>;
+  /** Says which of an item's agents have not begun, and starts them. */
+  readonly UnstartedWorkers: ComponentType<UnstartedWorkersProps>;
   readonly KnowledgePicker: ComponentType<KnowledgePickerProps>;
   /** A referenced document by its title, which opens it. */
   readonly KnowledgeReference: ComponentType<{ readonly reference: string }>;

@@ -12,6 +12,8 @@ export interface DetailScope {
   readonly viewerId: string;
   readonly canComment: boolean;
   readonly canModerate: boolean;
+  /** A comment starts the item's agents unless its author says otherwise. */
+  readonly startsAgents: boolean;
   readonly location: WorkExecutionLocation;
   readonly mentionGroups: readonly WorkbenchMentionGroup[];
   readonly collaboration: CollaborationFeed;

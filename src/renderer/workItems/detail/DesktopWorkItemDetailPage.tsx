@@ -22,6 +22,7 @@ import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { DesktopExecutionPreparation } from "../../quickCreate/DesktopExecutionPreparation.tsx";
+import { UnstartedWorkers } from "../../quickCreate/UnstartedWorkers.tsx";
 import { useActorSource } from "../../quickCreate/useActorSource.ts";
 import { DesktopKnowledgePicker, DesktopKnowledgeReference } from "../../knowledge/references.tsx";
 import { useNavigation, useRoute, useTabTitle } from "../../shell/context.ts";
@@ -151,6 +152,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
           purpose: "COMMENT",
         }),
       FileCards: CommentAttachments,
+      UnstartedWorkers,
       KnowledgePicker: DesktopKnowledgePicker,
       KnowledgeReference: DesktopKnowledgeReference,
       reload,

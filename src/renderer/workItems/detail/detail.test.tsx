@@ -1,3 +1,4 @@
+import type { PendingStart } from "@corvane/client-sdk/quickCreate/records.ts";
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
@@ -42,6 +43,8 @@ async function open({
   page = <WorkItemPage />,
   comments = [] as object[],
   executions = [] as object[],
+  unstarted = [] as PendingStart[],
+  addressed = [] as string[],
 } = {}) {
   const server = {
     item,
@@ -51,8 +54,15 @@ async function open({
     inputs: [] as WorkCollaborationInput[],
     children: [] as string[],
     answering: Promise.resolve(),
+    started: [] as string[],
   };
   const { bridge } = fakeBridge({
+    quickCreate: {
+      loadExecutionPreparation: async () => ({
+        unstarted: unstarted.filter(({ assignee }) => !server.started.includes(assignee.id)),
+      }),
+      finalizeAssignment: async (_workspaceId, _id, _version, { id }) => void server.started.push(id),
+    },
     projects: {
       async listPage(_workspaceId, { q = "", pageSize } = {}) {
         const items = PROJECTS.filter(({ name }) => name.includes(q));
@@ -92,6 +102,8 @@ async function open({
         return { id: STORED_FILE_ID, fileName, mediaType } as never;
       },
       async collaborate(_workspaceId, _id, input) {
+        if (input.command === "preview" && addressed.length > 0)
+          return { kind: "success", preview: { authorizedAgentTriggers: addressed } };
         server.inputs.push(input);
         if (executions.length > 0)
           return { kind: "success", agentTriggers: [{ agentId: "analyst", outcome: "ALREADY_RUNNING" }] };
@@ -224,6 +236,31 @@ test.each([
     if (told) await screen.findByText(told);
   },
 );
+
+test("an agent that has not begun is started beside its name", async () => {
+  const taskCollaboration = { workerIds: ["analyst", "writer"], immediateExecution: false };
+  const unstarted = ["analyst", "writer"].map((id) => ({
+    creationKey: id,
+    assignee: { type: "AGENT" as const, id },
+    assigneeName: id,
+    conversationExecution: false,
+    canFinalize: true,
+  }));
+  const server = await open({ item: { ...ITEM, taskCollaboration }, unstarted });
+  await screen.findByText("analyst hasn't started yet");
+  await user.click(screen.getByRole("button", { name: "Start", description: "writer hasn't started yet" }));
+  await waitFor(() => expect(screen.queryByText("writer hasn't started yet")).toBeNull());
+  expect(server.started).toEqual(["writer"]);
+});
+
+test("a comment on a finished task starts its agents only if that is ticked", async () => {
+  const server = await open({ item: { ...ITEM, status: "DONE" }, addressed: ["analyst"] });
+  await user.click(await screen.findByRole("textbox", { name: "Comment" }));
+  await user.paste("And a chart");
+  await user.click(await screen.findByRole("checkbox", { name: /work on it/, checked: false }));
+  await click("Send");
+  await waitFor(() => expect(server.inputs).toMatchObject([{ executionIntent: { mode: "AUTO" } }]));
+});
 
 test("an approval is locked until it is authorized again, and sending it back needs a reason", async () => {
   vi.stubGlobal("IntersectionObserver", undefined);

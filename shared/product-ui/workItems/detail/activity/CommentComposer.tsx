@@ -62,7 +62,7 @@ export function CommentComposer({
   const [t, format, actorOf, command] = [useTranslate(), useFormat(), useActors(), useCollaborationCommand()];
   const { FileCards, KnowledgePicker, KnowledgeReference, ...ports } = useWorkItemPorts();
   const { sendBehavior, isCloudAvailable, cloudPreparation } = ports;
-  const { workItemId, runs, mentionGroups, location: preferred } = useDetailScope();
+  const { workItemId, runs, mentionGroups, location: preferred, ...scope } = useDetailScope();
   const state = useCommentDraft(parent, edited);
   const { key, draft, isUnchanged, change, setFiles, discard } = state;
   const { text, userText = userTextOf({ text }), files, references = [], version } = draft;
@@ -70,7 +70,7 @@ export function CommentComposer({
   const [isPicking, setPicking] = useState(false);
   const { uploading, add } = useCommentFiles(state);
   const isUploading = uploading.length > 0;
-  const [commentOnly, setCommentOnly] = useState(false);
+  const [chosenStart, setStart] = useState<boolean>();
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
   const sending = useSendingDraft(key) !== undefined;
   const isLeft = useIsLeft();
@@ -88,7 +88,9 @@ export function CommentComposer({
     threadRuns,
     hasContent && !edited,
   );
-  const startsAgents = agentIds.length > 0 && !(isImplied && commentOnly);
+  const startsAgents =
+    agentIds.length > 0 &&
+    (!isImplied || (chosenStart ?? (isAnswer || parent !== undefined || scope.startsAgents)));
   const location = chosenLocation ?? preferred;
   // Who gets an answer goes on where it has begun.
   const choosesLocation = startsAgents && !isAnswer;
@@ -117,7 +119,10 @@ export function CommentComposer({
     return {
       command: parent ? "reply" : "create",
       submissionId: requestIdOf(key),
-      executionIntentJson: commentOnly && isImplied ? JSON.stringify({ mode: "COMMENT_ONLY" }) : undefined,
+      executionIntentJson:
+        chosenStart !== undefined && isImplied
+          ? JSON.stringify({ mode: chosenStart ? "AUTO" : "COMMENT_ONLY" })
+          : undefined,
       executionLocationOverride: overrides ? location : undefined,
       cloudPreparationId: cloud.readyId(),
     };
@@ -154,7 +159,7 @@ export function CommentComposer({
         files: now.files.filter(({ id }) => !files.some((sent) => sent.id === id)),
         references: now.references?.filter((each) => !references.some((sent) => sent.text === each.text)),
       }));
-    setCommentOnly(false);
+    setStart(undefined);
     onDone();
   }
   const send = (expectedVersion?: number) => sendDraft(key, () => deliver(expectedVersion));
@@ -277,7 +282,7 @@ export function CommentComposer({
             checked={startsAgents}
             disabled={!isImplied}
             className="items-center gap-1.5 text-sm text-muted has-disabled:opacity-100"
-            onCheckedChange={(checked) => setCommentOnly(!checked)}
+            onCheckedChange={setStart}
           >
             {t(isAnswer ? "work.collaboration.answersAgents" : "work.collaboration.startsAgents", {
               names: format.list(agentIds.map(agentName)),
