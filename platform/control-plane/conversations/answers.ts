@@ -11,10 +11,12 @@ import {
 } from "@corvane/client-sdk/executions/records.ts";
 import { followsFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { createTranslator } from "@corvane/localization";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { pendingApproval } from "../executions/approvals.ts";
 import { actAs } from "../executions/queue.ts";
 import { filesToGoOnWith } from "../executions/latestFiles.ts";
 import { listHumanRequests } from "../executions/humanRequests.ts";
@@ -220,6 +222,8 @@ function notify(
   conversation: StoredConversation,
   execution: ExecutionRecord,
   body: string,
+  /** By default that of the last message. */
+  occasionId?: string,
 ) {
   if (conversation.muted === 1) return;
   const [message] = selectMessages(
@@ -227,7 +231,7 @@ function notify(
     fragment`conversation_id = ${conversation.id} ORDER BY sequence DESC LIMIT 1`,
   );
   announce(plane, conversation, "WORK_MESSAGE_NOTIFICATION", {
-    messageId: message?.id,
+    messageId: occasionId ?? message?.id,
     roomId: conversation.id,
     channel: "DIRECT",
     title: execution.workerName,
@@ -262,6 +266,11 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
         ...question,
       });
       notify(plane, conversation, execution, question.text);
+    }
+    const approval = queue.asksRequester(execution.id) ? pendingApproval(plane, execution.id) : undefined;
+    if (approval) {
+      const text = createTranslator(locale)("desktop.workbench.permission.title");
+      notify(plane, conversation, execution, text, approval.approvalId);
     }
     return announce(plane, conversation);
   }

@@ -1,6 +1,6 @@
 import type { CollaborationStart } from "@corvane/client-sdk/controlPlane/operations/groupChatWork.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
+import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import { peopleLine } from "@corvane/client-sdk/groupChats/peopleLine.ts";
@@ -277,17 +277,35 @@ function finish(
   });
 }
 
+/** Whoever has set the goal may be anywhere by now. Their desktops tell them, as of agents that they ask in a message. */
+export function tellOfQuestion(plane: ControlPlane, { id, workspaceId }: ExecutionRecord): void {
+  const [goal] = selectCollaborations(plane, fragment`attempt_id = ${id}`);
+  const room = goal && findRoom(plane, workspaceId, goal.roomId);
+  if (!room || !plane.service(executionQueue).asksRequester(id)) return;
+  const { sourceMessageId, actorId } = goal;
+  announceRoom(
+    plane,
+    workspaceScopeOf(plane, workspaceId),
+    room,
+    "GROUPCHAT_EXECUTION_UPDATED",
+    { sourceMessageId, actorId, state: "waiting_input" },
+    actorId,
+  );
+}
+
 /** Every execution of a collaboration leads to the next one or to its end. */
 export function followCollaboration(plane: ControlPlane, execution: ExecutionRecord): void {
   if (execution.source.type !== SOURCE) return;
   const [collaboration] = selectCollaborations(plane, fragment`attempt_id = ${execution.id}`);
   if (!collaboration) return;
   const { workspaceId } = execution;
-  if (!isTerminalExecutionState(execution.state))
+  if (!isTerminalExecutionState(execution.state)) {
+    const isComputerOff = plane.service(executionQueue).awaitedComputer(execution.id) !== undefined;
     return showProgress(plane, collaboration, workspaceId, {
       state: "STREAMING",
-      executionState: shownExecutionState(execution),
+      executionState: isComputerOff ? COMPUTER_AWAY : shownExecutionState(execution),
     });
+  }
   if (execution.state !== "SUCCEEDED")
     return finish(
       plane,

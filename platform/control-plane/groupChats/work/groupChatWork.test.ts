@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
+import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
@@ -259,6 +261,30 @@ test("a computer that sleeps takes no time from a goal, and the room reads that 
   await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
   await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "Two risks" } });
   expect((await lines(id)).at(-1)).toEqual(["Scout", "Two risks"]);
+});
+
+test("whoever has set a goal hears that its agent asks, and the room reads that it waits for a computer that is off", async () => {
+  const { plane, queue, client, scope, ben, room, run, report, begin } = await start();
+  const { id } = await room();
+  await begin(id, "Plan the release");
+  const lease = await run();
+  const asked = () =>
+    plane.sql.all`SELECT target_user_id AS actorId FROM events
+      WHERE envelope ->> 'eventType' = 'GROUPCHAT_EXECUTION_UPDATED' AND envelope ->> '$.payload.state' = 'waiting_input'`;
+  const approvalId = randomUUID();
+  await report(lease, 1, { approval: { approvalId, action: "run_command", target: "deploy" } });
+  expect(asked()).toEqual([{ actorId: scope.actorId }]);
+  await client.approveExecutionV1(scope.tenantId, approvalId, scope.accessToken);
+  const question = { sessionId: "s", kind: "CLARIFICATION", prompt: "Which day?", questions: [] } as const;
+  await report(lease, 2, {
+    usage: { ...NO_USAGE, toolCalls: 1 },
+    outcome: { type: "ASKED", ...question },
+  });
+  expect(asked()).toHaveLength(2);
+  plane.sql.run`UPDATE runtime_registrations SET readiness = 'DRAINED'`;
+  queue.answer(lease.attemptId, { response: "Monday", userText: "Monday" });
+  const { messages } = await ben.getGroupChatV1(id, "", "", "", "");
+  expect(messages.at(-1)?.progress?.executionState).toBe("COMPUTER_AWAY");
 });
 
 test("of several parts that a coordinator hands out at once the first is done, with the files made so far", async () => {

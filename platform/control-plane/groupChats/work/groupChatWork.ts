@@ -33,7 +33,13 @@ import { postAsWorker, storeMessage } from "../messages.ts";
 import { recallObservers, roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf, type Room } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
-import { cancelCollaboration, endGoalOf, followCollaboration, startCollaboration } from "./collaborations.ts";
+import {
+  cancelCollaboration,
+  endGoalOf,
+  followCollaboration,
+  startCollaboration,
+  tellOfQuestion,
+} from "./collaborations.ts";
 import { sendEmployeeMessage } from "./employeeMessages.ts";
 import {
   executionView,
@@ -201,7 +207,9 @@ export const groupChatWork = controlPlaneModule({
     provide(orchestrationRunFollowers, (plane) => (run) => followRun(plane, run)),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {
-      if (previous !== undefined) followCollaboration(plane, execution);
+      if (previous === undefined) return;
+      followCollaboration(plane, execution);
+      tellOfQuestion(plane, execution);
     }),
     provide(standstillObservers, (plane) => (execution) => followCollaboration(plane, execution)),
   ],
