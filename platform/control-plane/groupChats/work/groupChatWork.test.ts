@@ -275,10 +275,10 @@ test("whoever has set a goal hears that its agent asks, and the room reads that 
   await report(lease, 1, { approval: { approvalId, action: "run_command", target: "deploy" } });
   expect(asked()).toEqual([{ actorId: scope.actorId }]);
   await client.approveExecutionV1(scope.tenantId, approvalId, scope.accessToken);
-  const question = { sessionId: "s", kind: "CLARIFICATION", prompt: "Which day?", questions: [] } as const;
+  const question = { kind: "CLARIFICATION", prompt: "Which day?" } as const;
   await report(lease, 2, {
     usage: { ...NO_USAGE, toolCalls: 1 },
-    outcome: { type: "ASKED", ...question },
+    outcome: { type: "ASKED", sessionId: "s", ...question, questions: [] },
   });
   expect(asked()).toHaveLength(2);
   plane.sql.run`UPDATE runtime_registrations SET readiness = 'DRAINED'`;
