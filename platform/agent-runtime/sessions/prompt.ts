@@ -1,3 +1,4 @@
+import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { waitedNote } from "@corvane/client-sdk/schedules/waited.ts";
@@ -19,7 +20,7 @@ import { GRAPH_LIMITS, RUN_MODES, type RunMode } from "../protocol/capabilities.
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
 import type { AttachedFolder } from "./attachedFolders.ts";
 import { ATTACHED } from "./conversation.ts";
-import type { Settings } from "./settings.ts";
+import type { Session } from "./session.ts";
 
 export const APPROVAL_POLICIES = ["always", "on-request", "never"] as const;
 /** When the user is asked: before every change, where it is due, or never, so that nothing is allowed. */
@@ -160,13 +161,20 @@ const READ_CHOSEN_SKILLS =
 /** As commands and programs need it: a file's address has other signs for all but English letters. */
 const pathOf = (uri: string): string => (/^file:/i.test(uri) ? fileURLToPath(uri) : uri);
 
-/** Whoever wants an attached file of the project changed means the file, not the copy that was sent. */
-const placeOf = ({ uri, sourceUri }: Attachment): string =>
-  pathOf(uri) +
-  (sourceUri === undefined ? "" : ` (a copy of ${pathOf(sourceUri)}, which is the one to change)`);
+type Place = Pick<Session, "settings" | "cwd">;
+
+function placeOf(file: Attachment, { settings, cwd }: Place): string {
+  const { uri, sourceUri } = file;
+  if (settings.cloud) return sandboxAttachmentPath(file);
+  // Each question there names all files again, in a folder of its own.
+  if (settings.isBackground) return path.relative(cwd, pathOf(uri));
+  // Whoever wants an attached file of the project changed means the file, not the copy that was sent.
+  const source = sourceUri ? ` (a copy of ${pathOf(sourceUri)}, which is the one to change)` : "";
+  return pathOf(uri) + source;
+}
 
 /** The fields of a log's event that a message becomes. */
-export function taskOf(prompt: Prompt, settings: Settings): object {
+export function taskOf(prompt: Prompt, session: Place): object {
   const { text, displayText, userText, followsStop, writtenAt, attachments } = prompt;
   const addresses = addressesIn(userText);
   const paths = pathsIn(userText);
@@ -174,13 +182,11 @@ export function taskOf(prompt: Prompt, settings: Settings): object {
   const single = folders.get(undefined) ?? [];
   const files = [...folders].flatMap(([place, inside]) =>
     place === undefined
-      ? inside.map(
-          (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : placeOf(file)}`,
-        )
+      ? inside.map((file) => `- ${file.name}: ${placeOf(file, session)}`)
       : `- ${inside[0]?.folder?.name} (a folder with ${inside.length} files): ${place}`,
   );
   const sources = single.flatMap(({ uri, sourceUri }) => (sourceUri ? [[uri, sourceUri]] : []));
-  const chosen = invokedSkills(settings, userText);
+  const chosen = invokedSkills(session.settings, userText);
   const skills = chosen.map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );

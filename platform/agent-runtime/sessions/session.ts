@@ -299,7 +299,7 @@ export class Session {
     const { forgotten } = this.conversation;
     const before = forgotten.length;
     this.record("turn.started", {
-      ...taskOf(this.#withCircumstances(prompt, turn), this.settings),
+      ...taskOf(this.#withCircumstances(prompt, turn), this),
       mode: prompt.mode,
     });
     if (forgotten.length > before) this.#forgetFiles();

@@ -117,7 +117,7 @@ export class Turn {
   steer(prompt: Prompt): boolean {
     if (!this.#acceptsSteering || this.signal.aborted) return false;
     if (this.steeringTarget?.(prompt)) {
-      this.session.record("turn.steered", taskOf(prompt, this.session.settings));
+      this.session.record("turn.steered", taskOf(prompt, this.session));
       return true;
     }
     this.#enlist(prompt);
@@ -131,8 +131,7 @@ export class Turn {
   /** Adds what the user has written meanwhile to the conversation. False when there is nothing. */
   takeSteering(): boolean {
     if (!this.#steering.length) return false;
-    for (const prompt of this.#steering)
-      this.session.record("turn.steered", taskOf(prompt, this.session.settings));
+    for (const prompt of this.#steering) this.session.record("turn.steered", taskOf(prompt, this.session));
     this.#steering = [];
     this.#steered = new AbortController();
     return true;
