@@ -1,4 +1,4 @@
-import { isRecord, isString, parseJson, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, parseJson, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { ChatRequest } from "../../chatRequest.ts";
@@ -12,16 +12,26 @@ const upstream = {
 } as const;
 
 /** What the request holds up to each of its blocks, and whether the provider is to store that. */
-function entriesOf(content: string) {
-  const chat = { model: "m", messages: ["system", "user"].map((role) => ({ role, content })) };
-  const { body } = messages.request(upstream, new ChatRequest(Buffer.from(JSON.stringify(chat))), new Set());
-  const request = parseJson(String(body));
-  expect(String(body).split('"cache_control"').length).toBeLessThanOrEqual(5);
-  const blocks = recordsIn(valueAt(request, "messages", 0, "content"));
-  return blocks.map(({ cache_control: mark }, index) => ({
+function entriesOf(system: string, question: string) {
+  const asked = [
+    { role: "system", content: system },
+    { role: "user", content: question },
+  ];
+  const chat = new ChatRequest(Buffer.from(JSON.stringify({ model: "m", messages: asked })));
+  const body = parseJson(String(messages.request(upstream, chat, new Set()).body));
+  const blocks = [valueAt(body, "system"), valueAt(body, "messages", 0, "content")].flatMap(recordsIn);
+  const entries = blocks.map(({ cache_control: mark }, index) => ({
     text: blocks.slice(0, index + 1).map(({ text }) => text),
     isStored: isRecord(mark),
   }));
+  expect(entries.filter(({ isStored }) => isStored).length).toBeLessThanOrEqual(4);
+  return entries;
+}
+
+/** What the provider needn't read again. */
+function servedOf(first: ReturnType<typeof entriesOf>, second: typeof first): string {
+  const stored = first.flatMap(({ text, isStored }) => (isStored ? text.join("|") : []));
+  return second.findLast(({ text }) => stored.includes(text.join("|")))?.text.join("") ?? "";
 }
 
 test.each([
@@ -30,10 +40,14 @@ test.each([
 ])("what was said before a question is in the cache for the next one: %s", (_answers, length, count) => {
   const ask = (answers: number) => {
     const said = Array.from({ length: answers }, (_, index) => `{"text":"${index}. ${"x".repeat(length)}"}`);
-    return entriesOf(withBackground([...said, "The user: Ann"].join("\n"), "How deep is it?\n".repeat(200)));
+    const background = [...said, "The user: Ann"].join("\n");
+    return entriesOf("Be brief.", withBackground(background, "How deep is it?\n".repeat(200)));
   };
-  const stored = ask(count).flatMap(({ text, isStored }) => (isStored ? text.join("|") : []));
-  const found = ask(count + 1).findLast(({ text }) => stored.includes(text.join("|")));
-  const served = found?.text.filter(isString).join("").match(/x/g)?.length ?? 0;
+  const served = servedOf(ask(count), ask(count + 1)).split("x").length;
   expect(count * length - served).toBeLessThan(1000);
+});
+
+test("instructions are in the cache for the next conversation, which is in another folder", () => {
+  const begin = (folder: string) => entriesOf(`${"- Be brief.\n".repeat(200)}Folder: ${folder}`, "Hi");
+  expect(servedOf(begin("/a"), begin("/b")).length).toBeGreaterThan(1000);
 });

@@ -74,8 +74,8 @@ const MAX_MARKS = 3;
 const FULL_BLOCK = /[^]{1000}.*\n/gy;
 
 /**
- * A text as full blocks and its rest. The cache serves only whole blocks, and where each question begins a conversation of
- * its own, what was said before stands in front of it: the next one begins with the same full blocks.
+ * A text as full blocks and its rest. The cache serves only whole blocks, and the next conversation may begin with the same
+ * full ones: what is its own stands at the end of the instructions and, where each question begins one, of its message.
  */
 function divided(block: ValueRecord): ValueRecord[] {
   const text = stringOf(block["text"]);
@@ -84,6 +84,13 @@ function divided(block: ValueRecord): ValueRecord[] {
   const full = text.slice(0, end).match(FULL_BLOCK);
   if (!full) return [block];
   return [...full, text.slice(full.join("").length)].map((part) => ({ type: "text", text: part }));
+}
+
+/** A mark here covers the tools, too, which stand before the instructions. */
+function instructionsOf(system: string): ValueRecord[] {
+  const blocks = divided({ type: "text", text: system });
+  const marked = Math.max(0, blocks.length - 2);
+  return blocks.map((each, index) => (index === marked ? { ...each, ...CACHED } : each));
 }
 
 /** Results and the user's words in a row are one message, as the protocol wants them. */
@@ -259,8 +266,7 @@ export const messages: ChatProtocol = {
       stream: true,
       thinking,
       ...(Object.keys(outputConfig).length > 0 && { output_config: outputConfig }),
-      // A mark on the instructions covers the tools, which stand before them.
-      ...(system && { system: [{ type: "text", text: system, ...CACHED }] }),
+      ...(system && { system: instructionsOf(system) }),
       ...(tools.length > 0 && { tools, tool_choice: toolChoice(chat["tool_choice"]) }),
       messages: messagesOf(turns),
     };
