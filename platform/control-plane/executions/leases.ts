@@ -34,6 +34,7 @@ import { inputsOf, takeOver } from "./inputs.ts";
 import { appendMessages, finalResponseOf } from "./messages.ts";
 import { ownLoginsFor, usableServers } from "./ownLogins.ts";
 import { requesterOf } from "./requester.ts";
+import { fullPromptOf } from "./requestTexts.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, standstillObservers, taskNews } from "./services.ts";
 import {
@@ -142,7 +143,7 @@ const describeResults = (plane: ControlPlane, before: readonly ExecutionRecord[]
     .join("\n\n");
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
-  const { worker, prompt, userText, writtenAt, after, isUnwatched, dueAt, sentFileIds, ...task } = taskOf(
+  const { worker, userText, writtenAt, after, isUnwatched, dueAt, sentFileIds, ...task } = taskOf(
     plane,
     record.id,
   );
@@ -183,7 +184,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     locale: control.locale,
     timeZone,
     ...requesterOf(plane, record),
-    prompt: withBackground(background, prompt),
+    prompt: withBackground(background, fullPromptOf(task)),
     userText,
     writtenAt: dueAt === undefined ? (writtenAt ?? Date.parse(record.createdAt)) : undefined,
     instructions: [worker, { instructions: lateRun(dueAt, plane.now(), timeZone) }, ...resources]

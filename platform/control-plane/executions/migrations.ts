@@ -1,3 +1,5 @@
+import { separateBriefings } from "./requestTexts.ts";
+
 /** `record` is what clients see and `control` what only the queue does; the other columns derive from them. */
 export const executionMigrations = {
   "create-executions": `
@@ -103,4 +105,5 @@ export const executionMigrations = {
     ) STRICT, WITHOUT ROWID`,
   "index-stopped-for-former-members": `CREATE INDEX stopped_for_former_members ON executions (work_item_id)
     WHERE record ->> 'failureCode' = 'EXECUTION_REQUESTER_LEFT'`,
+  "separate-briefings": separateBriefings,
 };

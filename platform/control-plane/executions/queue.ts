@@ -7,10 +7,9 @@ import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/run
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
-import { requestFirst, requestOf } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { requestFirst } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { audienceOf } from "../audiences/services.ts";
-import { listFiles, requireReadableFile } from "../files/fileStore.ts";
+import { findFile, listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { findOwnRuntime } from "../runtimeIdentity/ownRuntime.ts";
@@ -27,6 +26,7 @@ import { replacedIds } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
 import { mayUseOwnLogins } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
+import { fullPromptOf, taskBriefOf, taskIn } from "./requestTexts.ts";
 import { sentBackIn } from "./sentBack.ts";
 import {
   executionObservers,
@@ -52,7 +52,12 @@ import {
 import { answer, fail, finish, mayHaveActed, requeue } from "./transitions.ts";
 
 const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
-const TASK_BRIEF_LENGTH = 500;
+/** Somebody may send no more than files. */
+const fileNames = (plane: ControlPlane, ids: readonly string[]): string =>
+  ids.flatMap((id) => findFile(plane, id)?.fileName ?? []).join(", ");
+
+/** For requests that say little, as "And in Poland?" does. */
+const SUBJECT_LENGTH = 500;
 const DEFAULT_LIST_LIMIT = 1000;
 
 const stateConflict = () => new ApiError(409, "EXECUTION_STATE_CONFLICT");
@@ -130,7 +135,7 @@ function enqueue(
     source: task.source,
     orchestrationChild: task.orchestrationChild ?? false,
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
-    taskBrief: readableEarlierLines(requestFirst(task.prompt)).slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
+    taskBrief: taskBriefOf(task) || fileNames(plane, task.sentFileIds ?? inputFileIds),
     executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",
@@ -187,15 +192,16 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     find: (attemptId) => findExecution(plane, attemptId)?.record,
     localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
     subjectOf(attemptId) {
-      const { taskBrief, workItemId } = requireExecution(plane, attemptId).record;
-      const { prompt, subject } = taskOf(plane, attemptId);
+      const { subject, ...task } = taskOf(plane, attemptId);
       if (subject !== undefined) return subject;
-      const [request = ""] = requestOf(prompt).split(DELEGATION_BACKGROUND_MARKER, 1);
-      if (request.length > taskBrief.length) return request;
+      const prompt = fullPromptOf(task);
+      const request = taskIn(prompt);
+      if (request.length > SUBJECT_LENGTH) return request;
+      const whole = readableEarlierLines(requestFirst(prompt));
       // "Please reply" is about the mail in the work item.
-      return workItemId === null ? taskBrief : readableEarlierLines(requestFirst(prompt));
+      return task.workItemId ? whole : whole.slice(0, SUBJECT_LENGTH).toWellFormed();
     },
-    briefingOf: (attemptId) => taskOf(plane, attemptId).request?.briefing,
+    briefingOf: (attemptId) => taskOf(plane, attemptId).briefing,
     visibleTo: (actorId) => visibleTo(plane, actorId),
     list: (filter, limit = DEFAULT_LIST_LIMIT) =>
       selectExecutions(

@@ -14,6 +14,7 @@ import { heldText, holdText } from "./heldText.ts";
 import { conclude } from "./leases.ts";
 import { appendMessages, textSinceLastStep, toolResults } from "./messages.ts";
 import { executionWorkers } from "./services.ts";
+import { fullPromptOf } from "./requestTexts.ts";
 import { findExecution, save, selectExecutions, taskOf, write, type Execution } from "./store.ts";
 import { endLease, fail, requeue } from "./transitions.ts";
 
@@ -36,7 +37,7 @@ function wordsOf(plane: ControlPlane, { record }: Execution, outcome: LeaseOutco
 }
 
 function evaluate(plane: ControlPlane, { record }: Execution, outcome: LeaseOutcome, answer: string) {
-  const { prompt } = taskOf(plane, record.id);
+  const prompt = fullPromptOf(taskOf(plane, record.id));
   const request: ReplyEvaluationRequest = {
     query: requestOf(prompt),
     answer,

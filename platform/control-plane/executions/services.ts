@@ -78,8 +78,6 @@ export interface TaskRequest {
   readonly askedBy: string;
   /** What they have written to start the work. */
   readonly instruction?: string | undefined;
-  /** What else the agent is told first, such as its part in a squad. */
-  readonly briefing?: string | undefined;
   /** Beside the item's own files. */
   readonly inputFileIds?: readonly string[];
   /** The right to use the squad stands in for the right to use the agent. */
@@ -88,7 +86,10 @@ export interface TaskRequest {
 
 export interface ExecutionTask {
   readonly worker: WorkerProfile;
+  /** What is asked comes last. Whoever sees the execution reads that. */
   readonly prompt: string;
+  /** What else only its agent is told, such as its part in a squad. */
+  readonly briefing?: string | undefined;
   /** What people have typed of the prompt. Nothing else of it permits anything. */
   readonly userText: string;
   readonly source: ExecutionRecord["source"];

@@ -43,8 +43,8 @@ export interface DesktopWorkItem {
   readonly creatorLabel?: string | undefined;
   readonly creatorStatus?: string | undefined;
   /**
-   * Of "UPDATE", "COMMENT" and "DELETE", and, while an orchestration waits for an answer, of "DECIDE", "ANSWER" and
-   * "ASSIGN", which only hands the request on.
+   * Of "UPDATE", "MOVE", which is for its project, "COMMENT" and "DELETE", and, while an orchestration waits for an
+   * answer, of "DECIDE", "ANSWER" and "ASSIGN", which only hands the request on.
    */
   readonly allowedActions: readonly string[];
 }

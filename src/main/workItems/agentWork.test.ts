@@ -12,6 +12,7 @@ import { askHuman } from "../../../platform/control-plane/executions/humanReques
 import { claimNext } from "../../../platform/control-plane/executions/leases.ts";
 import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import { appendMessages } from "../../../platform/control-plane/executions/messages.ts";
+import { fullPromptOf } from "../../../platform/control-plane/executions/requestTexts.ts";
 import { executionQueue, OUTPUT_OWNER } from "../../../platform/control-plane/executions/services.ts";
 import {
   enterState,
@@ -139,7 +140,7 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
     "ALREADY_RUNNING",
   );
   succeed(id, "Begun");
-  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
+  expect(fullPromptOf(taskOf(plane, runs(id)[0]?.id ?? ""))).toMatch(
     /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","inReplyTo":{"from":"owner","text":"Begin"},"text":"Begun[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}\n.*"files":\["sales.csv"\],"text":""}$/,
   );
 
@@ -478,7 +479,7 @@ test.each([
   const item = owner.create(title, { assignees: [{ type: "SQUAD", id }] });
   start(item);
   expect(runs(item.id).map(({ workerName }) => workerName)).toEqual([name]);
-  const latestPrompt = (itemId: string) => taskOf(plane, runs(itemId)[0]?.id ?? "").prompt;
+  const latestPrompt = (itemId: string) => fullPromptOf(taskOf(plane, runs(itemId)[0]?.id ?? ""));
   expect(latestPrompt(item.id)).toContain("Cite sources.");
   succeed(item.id, "Done");
   const [delegation = expect.unreachable()] = await items.listDelegations(workspaceId, item.id);
@@ -557,7 +558,7 @@ test.each([
     for (const { id, workerId, workerName } of begun) {
       if (how === "tried again") plane.service(executionQueue).retry(owner.caller(), id);
       else await comment(item.id, `${mentionToken({ id: workerId, name: workerName, type: "AGENT" })} go on`);
-      expect(taskOf(plane, runs(item.id)[0]?.id ?? "").prompt).toMatch(/Your part in the squad Crew: \w+$/);
+      expect(taskOf(plane, runs(item.id)[0]?.id ?? "").briefing).toMatch(/Your part in the squad Crew: \w+$/);
       end(runs(item.id)[0]?.id ?? "", (execution) => finish(plane, execution, "SUCCEEDED"));
       statuses.push((await items.get(workspaceId, item.id)).status);
     }
@@ -597,9 +598,9 @@ test.each([
     start(item);
     const begun = runs(item.id).toReversed();
     const told = begun.map(({ id: attemptId, workerName }) => {
-      const { prompt, after } = taskOf(plane, attemptId);
+      const { briefing = "", after } = taskOf(plane, attemptId);
       const before = begun.find((run) => run.id === after);
-      const role = /Your part in the squad Crew: (\w+)/.exec(prompt)?.[1];
+      const role = /Your part in the squad Crew: (\w+)/.exec(briefing)?.[1];
       return `${workerName} ${role}${before ? ` after ${before.workerName}` : ""}`;
     });
     expect(told).toEqual(expected);
@@ -618,7 +619,7 @@ test("whoever first asks what a squad's agent lacks, and then gives it, has the 
   await say("What do you lack?");
   succeed(item.id, "The prices");
   await say("It costs 2, go on");
-  expect(taskOf(plane, runs(item.id)[0]?.id ?? "").prompt).toMatch(/Your part in the squad Crew: \w+$/);
+  expect(taskOf(plane, runs(item.id)[0]?.id ?? "").briefing).toMatch(/Your part in the squad Crew: \w+$/);
   drive(item.id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
   expect((await items.get(workspaceId, item.id)).status).toBe("BLOCKED");
   await say("Now it should work");

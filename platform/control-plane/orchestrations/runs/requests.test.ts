@@ -163,7 +163,7 @@ test("questions are answered only by those asked, and end with the run", async (
   expect(await by(bob).answer(first, "Yes")).toBe("done");
   await client.cancelOrchestrationRunV1(...own, runId, { reason: "" }, ann.accessToken);
   const { status, allowedActions } = await by(carol).read(second);
-  expect([status, allowedActions]).toEqual(["CANCELLED", ["UPDATE", "COMMENT"]]);
+  expect([status, allowedActions]).toEqual(["CANCELLED", ["UPDATE", "MOVE", "COMMENT"]]);
   expect(await by(carol).answer(second, "Yes")).not.toBe("done");
   expect(await by(ann).remove(second)).toBe("done");
   expect(plane.sql.get`SELECT status FROM work_items WHERE id = ${first}`).toEqual({ status: "DONE" });

@@ -29,7 +29,7 @@ test("an agent takes for its requester's words what they have written, and nothi
   const wordsOf = (member: typeof owner) => {
     const item = records.get(member.caller(), id);
     const caller = member.caller();
-    const asked = { askedBy: caller.actorId, instruction: "Go", briefing: "The squad's rules" };
+    const asked = { askedBy: caller.actorId, instruction: "Go" };
     return workPrompt(plane, caller, item, "Analyst", asked).userText.split("\n");
   };
   expect(wordsOf(owner)).toEqual(["Go", "Ann's title", "Ann's plan", "Ann's remark"]);

@@ -329,7 +329,6 @@ export function workPrompt(
   {
     askedBy,
     instruction,
-    briefing,
     filesNote = [],
     commentId,
     documents,
@@ -343,15 +342,11 @@ export function workPrompt(
   const { title, dueDate, assignees } = item;
   const description = toldDescription(item);
   const { actor } = presenter(plane, caller);
-  // A comment may be no more than its files.
-  const request = briefing ? [instruction || title, briefing].join("\n\n") : instruction;
   const comments = commentsOf(plane, item);
   const lead = [
     title,
     // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
-    ...(request && description
-      ? [instruction ? descriptionLine(plane, caller, item, description) : description]
-      : []),
+    ...(instruction && description ? [descriptionLine(plane, caller, item, description)] : []),
     ...(dueDate ? [`Due: ${dueDate}`] : []),
     // Those who have written there may not be all.
     ...(assignees.length > 0
@@ -370,7 +365,8 @@ export function workPrompt(
     instruction,
     documents,
   });
-  const prompt = withBackground(background, request || description || title).toWellFormed();
+  // A comment may be no more than its files.
+  const prompt = withBackground(background, instruction || description || title).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)
     .map(({ blocks, userText }) => ({

@@ -153,11 +153,12 @@ export function enqueueWork(
     adapt = (task) => task,
     instruction,
     briefing,
-  }: WorkItemStart & Pick<TaskRequest, "briefing">,
+  }: WorkItemStart & Pick<ExecutionTask, "briefing">,
 ): ExecutionRecord {
-  const request = { askedBy: caller.actorId, instruction, briefing, inputFileIds, viaSquad };
+  const request = { askedBy: caller.actorId, instruction, inputFileIds, viaSquad };
   const task: ExecutionTask = {
     ...describeTask(plane, caller, item, id, source, request),
+    briefing,
     request,
     source,
     workItemId: item.id,

@@ -62,7 +62,8 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
   for (const { profile, briefing, waits } of assignments) {
     const work: ExecutionTask = {
       worker: { ...profile, stepServers },
-      prompt: [task, briefing].filter(Boolean).join("\n\n"),
+      prompt: task,
+      briefing,
       userText: typedTextOf(context, [context.settings[field]]),
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
