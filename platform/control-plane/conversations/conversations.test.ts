@@ -238,6 +238,15 @@ test("what is written while a worker asks answers it, and the question stays", a
   expect(await claim()).toBeUndefined();
 });
 
+test("a chat says which computer its answer waits for", async () => {
+  const { plane, send, read, run, pass } = await start();
+  await send("Order tents");
+  await run();
+  plane.sql.run`UPDATE logical_runtimes SET display_name = 'Office'`;
+  for (let minutes = 0; minutes < 9; minutes += 3) pass(3 * 60_000);
+  expect((await read()).pending?.progress.at(-1)?.content).toContain("“Office”");
+});
+
 test("a worker may open what its member has typed, and nothing that was pasted", async () => {
   const { send, run, report } = await start();
   const named = ["a", "b", "c", "d", "e"].map((name) => `https://${name}.example`);

@@ -15,10 +15,11 @@ import type {
 import { ROOM_MESSAGE_PAGE_SIZE } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
+import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, findWorker } from "../agents/services.ts";
-import { executionObservers, executionQueue } from "../executions/services.ts";
+import { executionObservers, executionQueue, standstillObservers } from "../executions/services.ts";
 import {
   deleteUnusedUploads,
   findFile,
@@ -37,7 +38,7 @@ import {
 } from "../module.ts";
 import { findResource } from "../navigation/sources.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
-import { originAssertions } from "../runtimeIdentity/services.ts";
+import { originAssertions, runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
@@ -119,7 +120,10 @@ function pendingAnswer(plane: ControlPlane, { attemptId }: StoredConversation): 
   const execution = attemptId === null ? undefined : queue.find(attemptId);
   if (!execution) return undefined;
   const { id, createdAt, progressSummary, lastActivityAt: occurredAt, logVersion } = execution;
-  const computer = queue.awaitedComputer(id);
+  const computer =
+    shownExecutionState(execution) === COMPUTER_AWAY
+      ? plane.service(runtimeRegistry).latest(execution.runtimeId)?.displayName
+      : queue.awaitedComputer(id);
   const content =
     computer === undefined
       ? progressSummary
@@ -252,6 +256,10 @@ export const conversations = controlPlaneModule({
   provides: [
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followExecution(plane, execution);
+    }),
+    provide(standstillObservers, (plane) => ({ id }) => {
+      const [conversation] = selectConversations(plane, fragment`attempt_id = ${id}`);
+      if (conversation) announce(plane, conversation);
     }),
     provide(fileReferences, (plane) => ({
       isInUse: ({ id }) =>
