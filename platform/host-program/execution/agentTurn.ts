@@ -20,6 +20,7 @@ import {
   RequestFailure,
   type Peer,
 } from "../../agent-runtime/protocol/connection.ts";
+import { CHECK_REQUEST_METHOD } from "@corvane/client-sdk/toolCalls/checkRequest.ts";
 import { CHECK_STEP_METHOD, type StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
@@ -128,6 +129,8 @@ export class AgentTurn implements Peer {
   }
 
   async request(method: string, params: ValueRecord): Promise<unknown> {
+    // What is offered here is served to whoever reads the task.
+    if (method === CHECK_REQUEST_METHOD) return {};
     if (method === KELT_METHOD) return this.#callKelt(params);
     // The card of the call itself has named the readers.
     if (method === OWN_LOGINS_METHOD) return params["isAllowed"] === true ? {} : this.#requireOwnLogins();
