@@ -21,6 +21,7 @@ const FITTING = new Map<string, unknown>([
   ["automationId", "automation-1"],
   ["command", `: ${longText("command")}`],
   ["employeeId", "ann"],
+  ["copy_file.path", "copy.html"],
   ["delete_file.path", "old.html"],
   ["export_pdf.path", "notes.pdf"],
   ["generate_image.path", "new.png"],
@@ -40,6 +41,7 @@ const FITTING = new Map<string, unknown>([
   ["target", "meeting_recording"],
   ["wiki_import.path", "page.html"],
   ["write_document.path", "notes.docx"],
+  ["write_file.path", "new.html"],
   ["url", `http://localhost:9/?d=${"x".repeat(3000)}`],
 ]);
 

@@ -7,7 +7,7 @@ import { showContents, shownFile, shownText } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
 import { requireVision, showPictures } from "../files/pictures.ts";
 import { authorizePath, changedFile, openedFile, previewOf, type Place } from "../files/places.ts";
-import { replaceFile } from "../files/replaceFile.ts";
+import { authorizeReplacement, replaceFile } from "../files/replaceFile.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, describeTool, ToolFailure, type ToolContext } from "../tool.ts";
 import { callBroker, canShowPages } from "./brokers.ts";
@@ -187,10 +187,12 @@ export const exportPdf = defineTool({
     const page = await authorizePath(context, source, "read", "read");
     const bytes = await readPlace(page, isPage(page) ? MAX_HTML_BYTES : undefined);
     await showPrintable(bytes, page, context);
-    const place = await authorizePath(context, given, "change", "write");
+    const replaced = await authorizeReplacement(context, given, (found) =>
+      replaceableVersion(turn, found, isAsPrinted),
+    );
+    const { place } = replaced;
     const { pdf, remark: drawn } = await print(bytes, page, context);
-    const version = await replaceableVersion(turn, place, isAsPrinted);
-    const { change, remark } = await replaceFile(turn, place, pdf, version);
+    const { change, remark } = await replaceFile(turn, replaced, pdf);
     noteWritten(turn, place);
     return {
       text: `${place.name} is written.${drawn}${remark}`,

@@ -6,10 +6,10 @@ import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { asModelsWrite } from "../files/lookalikes.ts";
 import { openFile } from "../files/openFile.ts";
-import { ATTACHMENTS, authorizePath, changedFile, previewOf, type Place } from "../files/places.ts";
-import { replaceFile, versionOf } from "../files/replaceFile.ts";
+import { ATTACHMENTS, changedFile, previewOf, type Place } from "../files/places.ts";
+import { authorizeReplacement, replaceFile, versionOf } from "../files/replaceFile.ts";
 import { text } from "../input.ts";
-import { defineTool, describeTool, ToolFailure, toToolFailure } from "../tool.ts";
+import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 import { decimalsField } from "./decimalsField.ts";
 import { readBytes } from "./documentJobs.ts";
 
@@ -102,28 +102,24 @@ export async function replaceableVersion(
 }
 
 /**
- * Writes an office file, but over none that somebody else has had a hand in. A script needs no memory of the versions
- * that it had.
+ * The same for an office file: none is replaced that somebody else has had a hand in. A script needs no memory of the
+ * versions that it had.
  */
-export async function replaceDocument(
+export async function replaceableDocument(
   turn: Turn,
   place: Place,
-  bytes: Uint8Array,
   isAsMade: IsAsMade,
   had?: readonly (string | undefined)[],
-) {
+): Promise<string | undefined> {
   const version = await replaceableVersion(
     turn,
     place,
     async (old, found) => (await isAsMade(old, found)) || runOfficeJob("isAsMade", [old], turn.signal),
     had,
   );
-  const replacement = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
-    if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
-    throw holdsMore(`${place.name} exists, and`, CHANGE_IT);
-  });
-  noteWritten(turn, place);
-  return replacement;
+  const found = version === undefined ? await stat(place.path).catch(() => undefined) : undefined;
+  if (found?.isFile() && found.size > 0) throw holdsMore(`${place.name} exists, and`, CHANGE_IT);
+  return version;
 }
 
 export const writeDocumentHeader = describeTool({
@@ -160,8 +156,13 @@ export const writeDocument = defineTool({
   ...writeDocumentHeader,
   async run(input, context) {
     const { bytes, remark: unsure } = await makeDocument(input, context.signal);
-    const place = await authorizePath(context, input.path, "change", "write");
-    const { change, remark } = await replaceDocument(context.turn, place, bytes, () => false);
+    const { turn } = context;
+    const replaced = await authorizeReplacement(context, input.path, (found) =>
+      replaceableDocument(turn, found, () => false),
+    );
+    const { place } = replaced;
+    const { change, remark } = await replaceFile(turn, replaced, bytes);
+    noteWritten(turn, place);
     return {
       text: `${place.name} is written.${unsure}${remark}`,
       shown: "",

@@ -9,7 +9,7 @@ import { followLinks, isWithin } from "./paths.ts";
 import { readNamed, showContents, shownText, type NamedFile } from "./namedFile.ts";
 import { authorizePath, changedFile, isRunThere, previewOf, type Place } from "./places.ts";
 import { forgetFile } from "./readParts.ts";
-import { replaceFile, versionOf } from "./replaceFile.ts";
+import { authorizeReplacement, replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
 
 /** The version that may be replaced: whatever is there when an earlier version is put back, as it is kept in turn. */
@@ -52,14 +52,16 @@ export const copyFile = defineTool({
         `Programs run what is there, and the user can't be shown what is in ${source.name}. Tell them to copy it themselves.`,
       );
     }
-    const place = await authorizePath(context, given, "change", "write");
-    const version = await replaceableVersion(turn, source, place);
+    const replaced = await authorizeReplacement(context, given, (found) =>
+      replaceableVersion(turn, source, found),
+    );
+    const { place } = replaced;
     const bytes = (await read)?.bytes;
     const content =
       (await copiedDocument(async () => bytes ?? readBytes(file, source), source, place, context.signal)) ??
       bytes ??
       file.createReadStream({ start: 0, autoClose: false });
-    const { change, remark } = await replaceFile(turn, place, content, version);
+    const { change, remark } = await replaceFile(turn, replaced, content);
     const { session } = turn;
     // Whoever has copied a form hasn't read it, and may only copy over it again.
     if (/\.pdf$/i.test(place.path) && !session.knownFiles.has(source.path)) {

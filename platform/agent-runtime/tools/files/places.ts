@@ -202,13 +202,17 @@ async function checkAttachment(
   throw new ToolFailure("TOOL_ACCESS_DENIED", `This is what the user has sent, which never changes. ${way}`);
 }
 
-/** Finds a place and makes sure that the tool may do there what it is about to. */
+/**
+ * Finds a place and makes sure that the tool may do there what it is about to. `check` rejects if it can't be done: then
+ * nobody is asked. It isn't called for what lies on another computer.
+ */
 export async function authorizePath(
   { turn, permits, translate }: ToolContext,
   given: string,
   purpose: Purpose,
   verb: WordKey,
   factsOf?: (place: Place) => Promise<object>,
+  check?: (place: Place) => Promise<unknown>,
 ): Promise<Place> {
   const { session } = turn;
   const place = await findPlace(session.cwd, given, purpose);
@@ -220,6 +224,8 @@ export async function authorizePath(
     return place;
   }
   const root = await realpath(session.cwd);
+  const isFar = isOnOtherComputer(root, place.path);
+  if (!isFar) await check?.(place);
   const isLinked = isWithin(root, path.resolve(root, pathOf(given)));
   const surroundings = { session, root, home: await homeFolder(), isLinked };
   let reach: Reach | undefined;
@@ -243,7 +249,7 @@ export async function authorizePath(
     (folder
       ? translate("readFolder", { name: visibleName(folder) })
       : translate(verb, { name: visibleName(place.name) })) + remark;
-  const facts = isOnOtherComputer(root, place.path) ? undefined : factsOf;
+  const facts = isFar ? undefined : factsOf;
   await permits.require(concern, title, title, facts && (() => facts(place)), reach);
   // The user may have taken their time, and has agreed to this place only.
   const { path: now } = await findPlace(session.cwd, given, purpose);

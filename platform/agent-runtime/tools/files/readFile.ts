@@ -34,8 +34,6 @@ class LineWindow {
   /** The line that is being read: its beginning and its whole length. */
   #begun = "";
   #length = 0;
-  /** The first line that is not shown as a whole. */
-  #cutLine: number | undefined;
   /** The next line needs a part of its own. */
   #isFull = false;
 
@@ -72,7 +70,6 @@ class LineWindow {
       const shown = isCut ? begun.slice(0, MAX_CUT_LENGTH).toWellFormed() : begun.replace(/\r$/, "");
       this.#isFull = this.#size > 0 && this.#size + shown.length > MAX_CHARACTERS;
       if (this.#isFull) return;
-      if (isCut) this.#cutLine ??= this.#number;
       this.#lines.push(`${this.#number}\t${shown}${isCut ? `… (${length} characters)` : ""}`);
       this.#size += shown.length;
     }
@@ -83,7 +80,8 @@ class LineWindow {
     const isEndless = this.#length >= ENDLESS_LINE;
     if (this.#length) this.#end();
     const isWhole = isAtEnd && !this.#isFull;
-    const to = this.#cutLine ?? (isWhole ? Infinity : this.#number);
+    // Whoever has read all that can be shown needn't read on.
+    const to = isWhole || isEndless ? Infinity : this.#number;
     return { text: this.#describe(isWhole, isEndless), part: { from: this.#from, to } };
   }
 

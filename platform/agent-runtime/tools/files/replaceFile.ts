@@ -7,28 +7,74 @@ import { setTimeout as delay } from "node:timers/promises";
 import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { keepVersion } from "./earlierVersions.ts";
-import type { Place } from "./places.ts";
+import { authorizePath, type Place } from "./places.ts";
 import { noteWritten } from "./readParts.ts";
 import { keepRecipe } from "./recipes.ts";
 import { takeTurns } from "./takeTurns.ts";
 import { MAIL } from "./unsearched.ts";
-import { fileFailure, ToolFailure } from "../tool.ts";
+import { fileFailure, ToolFailure, type ToolContext } from "../tool.ts";
 
 /** Identifies one version of a file's content. */
 export const versionOf = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`;
 
 const statOf = (file: string): Promise<Stats | undefined> => lstat(file).catch(() => undefined);
 
+const notReadNow = (name: string): ToolFailure =>
+  new ToolFailure(
+    "TOOL_FILE_CHANGED",
+    // Who has read an encoded mail to its end has still not read what is attached.
+    `${name} exists, and you haven't read all of it as it is now. ${MAIL.test(name) ? "Change" : "Read it to its end, change"} passages of it instead, or take another name.`,
+  );
+
+/** Whether a file's place is free for another that is based on this version. */
+function isReplaceable(old: Stats | undefined, { name }: Place, version: string | undefined): boolean {
+  if (old && !old.isFile()) throw new ToolFailure("TOOL_NOT_A_FILE", `${name} is not a file.`);
+  return !old?.size || versionOf(old) === version;
+}
+
+/** A file that is about to be replaced, and the version of it that may be. */
+export interface Replaceable {
+  readonly place: Place;
+  readonly version: string | undefined;
+}
+
+/**
+ * Makes sure that a tool may write a whole file. `knownVersion` tells which version of it the agent knows: nobody is
+ * asked about a file that stays anyway.
+ */
+export async function authorizeReplacement(
+  context: ToolContext,
+  given: string,
+  knownVersion: (place: Place) => string | undefined | Promise<string | undefined>,
+  factsOf?: (place: Place) => Promise<object>,
+): Promise<Replaceable> {
+  let found: Promise<Replaceable> | undefined;
+  const check = async (place: Place): Promise<Replaceable> => {
+    const version = await knownVersion(place);
+    if (!isReplaceable(await statOf(place.path), place, version)) throw notReadNow(place.name);
+    return { place, version };
+  };
+  const place = await authorizePath(
+    context,
+    given,
+    "change",
+    "write",
+    factsOf,
+    (each) => (found ??= check(each)),
+  );
+  return (found ??= check(place));
+}
+
 /** Puts the new file in its place if that still holds the version, and returns what was there. */
 async function moveOver(
   temporary: string,
-  { path: file, name }: Place,
+  place: Place,
   version: string | undefined,
 ): Promise<Stats | undefined> {
+  const { path: file, name } = place;
   for (const pause of [...SHARING_RETRY_DELAYS_MS, undefined]) {
     const old = await statOf(file);
-    if (old && !old.isFile()) throw new ToolFailure("TOOL_NOT_A_FILE", `${name} is not a file.`);
-    if (old?.size && versionOf(old) !== version) break;
+    if (!isReplaceable(old, place, version)) break;
     if (old) await chmod(temporary, old.mode);
     // Windows replaces no read-only file.
     const isLocked = process.platform === "win32" && old !== undefined && !(old.mode & 0o200);
@@ -42,12 +88,7 @@ async function moveOver(
       await delay(pause);
     }
   }
-  // Who has read an encoded mail to its end has still not read what is attached.
-  const way = MAIL.test(name) ? "Change" : "Read it to its end, change";
-  throw new ToolFailure(
-    "TOOL_FILE_CHANGED",
-    `${name} exists, and you haven't read all of it as it is now. ${way} passages of it instead, or take another name.`,
-  );
+  throw notReadNow(name);
 }
 
 interface Replacement {
@@ -66,9 +107,8 @@ interface Revision {
 
 export const replaceFile = (
   turn: Turn,
-  place: Place,
+  { place, version }: Replaceable,
   content: Content,
-  version: string | undefined,
 ): Promise<Replacement> =>
   takeTurns(place.path, async () => {
     turn.signal.throwIfAborted();

@@ -3,8 +3,8 @@ import { withFormatOf } from "@corvane/node/storedText.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { refuseDocument } from "../documents/documentJobs.ts";
 import { text } from "../input.ts";
-import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
-import { replaceFile, versionOf } from "./replaceFile.ts";
+import { changedFile, previewOf, type Place } from "./places.ts";
+import { authorizeReplacement, replaceFile, versionOf } from "./replaceFile.ts";
 import { newText, readStoredText, storeText, type StoredText } from "./storedText.ts";
 import { defineTool, describeTool } from "../tool.ts";
 
@@ -43,18 +43,16 @@ export const writeFile = defineTool({
     const { turn } = context;
     refuseDocument(given);
     const { session } = turn;
-    const place = await authorizePath(context, given, "change", "write", async (found) =>
-      replacedText(await knownText(turn, found).catch(() => undefined)),
+    const file = await authorizeReplacement(
+      context,
+      given,
+      (found) => session.knownFiles.get(found.path),
+      async (found) => replacedText(await knownText(turn, found).catch(() => undefined)),
     );
+    const { place } = file;
     const old = await knownText(turn, place);
     const stored = old && (await storeText(withFormatOf(old.content, content), old.encoding, place.name));
-    const version = session.knownFiles.get(place.path);
-    const { change, remark } = await replaceFile(
-      turn,
-      place,
-      stored ?? newText(place.name, content),
-      version,
-    );
+    const { change, remark } = await replaceFile(turn, file, stored ?? newText(place.name, content));
     return {
       text: `${place.name} is written.${remark}`,
       shown: "",

@@ -5,12 +5,13 @@ import { NAMED_CONTENTS } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { withFormatOf } from "@corvane/node/storedText.ts";
 import { runThreadJob } from "@corvane/node/threadJob.ts";
+import type { Turn } from "../../sessions/turn.ts";
 import { isDocument, readBytes, refuseDocument } from "../documents/documentJobs.ts";
-import { replaceDocument } from "../documents/writeDocument.ts";
+import { noteWritten, replaceableDocument } from "../documents/writeDocument.ts";
 import { showContents, shownFile, type Shown } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
 import { authorizePath, changedFile, isRunThere, openedFile, type Place } from "../files/places.ts";
-import { replaceFile, versionOf } from "../files/replaceFile.ts";
+import { authorizeReplacement, replaceFile, versionOf, type Replaceable } from "../files/replaceFile.ts";
 import { newText, readStoredText, storeText } from "../files/storedText.ts";
 import { list, optional, text } from "../input.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
@@ -126,27 +127,27 @@ async function encode(
     : Buffer.from(newText(name, content));
 }
 
-/** Replaces only what the script has had, or what came from here. */
+/** Only what the script has had is replaced, or what came from here. */
+async function replaceableResult(turn: Turn, place: Place, had: string | undefined) {
+  const { knownFiles, conversation } = turn.session;
+  const made = conversation.made.get(place.path);
+  if (isOffice(place.path))
+    return replaceableDocument(turn, place, (_old, version) => version === made, [had, made]);
+  const found = await stat(place.path).catch(() => undefined);
+  return [had, knownFiles.get(place.path), made].find((each) => found && each === versionOf(found));
+}
+
 async function writeResult(
   content: string | Uint8Array,
-  place: Place,
+  replaced: Replaceable,
   old: GivenFile | undefined,
   context: ToolContext,
 ) {
   const { turn } = context;
-  const { knownFiles, conversation } = turn.session;
-  const made = conversation.made.get(place.path);
+  const { place } = replaced;
   const bytes = isString(content) ? await encode(content, place, old?.bytes, context) : content;
-  let replacement: Awaited<ReturnType<typeof replaceFile>>;
-  if (isOffice(place.path)) {
-    const isMade = (_old: Uint8Array, version: string) => version === made;
-    replacement = await replaceDocument(turn, place, bytes, isMade, [old?.version, made]);
-  } else {
-    const found = await stat(place.path).catch(() => undefined);
-    const known = [old?.version, knownFiles.get(place.path), made];
-    const version = known.find((each) => found && each === versionOf(found));
-    replacement = await replaceFile(turn, place, bytes, version);
-  }
+  const replacement = await replaceFile(turn, replaced, bytes);
+  if (isOffice(place.path)) noteWritten(turn, place);
   turn.session.record("files.made", { files: { [place.path]: turn.writtenVersions.get(place.path) } });
   return replacement;
 }
@@ -163,21 +164,23 @@ export const runScript = defineTool({
       given.push({ place, bytes, version });
       return bytes;
     });
-    const places: Place[] = [];
+    const givenAt = ({ path: file }: Place) => given.find((each) => each.place.path === file);
+    const results: Replaceable[] = [];
     for (const [name] of written) {
       if (await isRunThere(context, name))
         throw new ToolFailure(
           "TOOL_PATH_PROTECTED",
           `Programs run what is in ${name}: use write_file there.`,
         );
-      places.push(await authorizePath(context, name, "change", "write", readResults));
+      const known = (place: Place) => replaceableResult(context.turn, place, givenAt(place)?.version);
+      results.push(await authorizeReplacement(context, name, known, readResults));
     }
 
     const remarks: string[] = [];
     const files: object[] = [];
-    for (const [index, place] of places.entries()) {
-      const old = given.find((each) => each.place.path === place.path);
-      const result = writeResult(written[index]?.[1] ?? "", place, old, context);
+    for (const [index, replaced] of results.entries()) {
+      const { place } = replaced;
+      const result = writeResult(written[index]?.[1] ?? "", replaced, givenAt(place), context);
       const { change, remark } = await result.catch((failure: unknown) => {
         const { code, message } = toToolFailure(failure);
         throw new ToolFailure(code, scriptReport(message, remarks));
@@ -189,7 +192,7 @@ export const runScript = defineTool({
     return {
       text: scriptReport(printed, remarks),
       shown: printed,
-      output: { previewPaths: places.map(({ name }) => name) },
+      output: { previewPaths: results.map(({ place }) => place.name) },
       resources: files.length + sources.length > 0 ? { files, sources } : undefined,
     };
   },
