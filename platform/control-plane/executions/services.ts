@@ -345,9 +345,14 @@ export interface ExecutionWorkers {
 
 export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers");
 
+interface TaskResources extends ExecutionResources {
+  /** What it is told for this task alone. The instructions are the same for all, so that the model's provider has them. */
+  readonly background?: string;
+}
+
 /** Called at each claim; the results are merged. Throwing fails the execution. */
 export const executionResources =
-  serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => ExecutionResources>("executionResources");
+  serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => TaskResources>("executionResources");
 
 export interface TaskNews {
   /** Background for the prompt; empty if there is none. */

@@ -46,7 +46,7 @@ const failed = (code: Failure["code"], detail = ""): Failure => ({
 
 function outcomeOf(
   result: ValueRecord,
-  { transcript, sessionId = "", evidence }: AgentTurn,
+  { transcript, sessionId = "" }: AgentTurn,
   { locale }: ExecutionAssignment,
 ): LeaseOutcome {
   const { stopReason } = result;
@@ -74,7 +74,7 @@ function outcomeOf(
   if (verdict === "BLOCKED") return failed("TASK_BLOCKED", response);
   return verdict === "FAILED"
     ? failed("EXECUTION_AGENT_FAILED", response)
-    : { type: "SUCCEEDED", response, sessionId, evidence };
+    : { type: "SUCCEEDED", response, sessionId };
 }
 
 async function work(

@@ -8,6 +8,9 @@ export const ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION =
 /** Between what an agent is told about a conversation and what its user has written. */
 export const USER_MESSAGE_MARKER = "--- 当前用户消息 ---";
 
+/** Begins what an agent is told for this request alone, behind all that the next one will begin with again. */
+export const FOR_THIS_REQUEST = "For this request:";
+
 /**
  * Puts what an agent has to know before the request, which comes last: what stands before it changes little from one
  * request to the next, and the model's provider needn't read it anew.

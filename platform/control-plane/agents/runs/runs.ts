@@ -54,8 +54,6 @@ import {
 } from "./usage.ts";
 
 const HEALTH_CHECK_TIMEOUT_MS = 30_000;
-/** For whoever judges by it. */
-const WORK_IS_MISSING = "What the employee was asked and has found is missing here.";
 
 /** Every new execution passes here, whichever domain enqueues or retries it. */
 function admit(
@@ -177,10 +175,9 @@ export const agentRuns = controlPlaneModule({
       const employee = requireEmployee(plane, caller, employeeId, "USE");
       const known = evaluationId && evaluations.find(plane, caller, evaluationId);
       if (known && known.passed && known.employeeId === employee.id) return;
-      const message = { query: "", answer: content, evidence: WORK_IS_MISSING };
-      const purpose = "MESSAGE_DELIVERY";
-      const { passed, reasons } = await evaluateReply(plane, caller, employee, { ...message, purpose });
-      if (!passed) throw new ApiError(422, "EMPLOYEE_REPLY_EVALUATION_REJECTED", { reasons });
+      const message = { query: "", answer: content, evidence: "", purpose: "MESSAGE_DELIVERY" } as const;
+      const { passed } = await evaluateReply(plane, caller, employee, message);
+      if (!passed) throw new ApiError(422, "EMPLOYEE_REPLY_EVALUATION_REJECTED");
     }),
     provide(executionWorkers, (plane) => ({
       workspaceOf: (id) =>
@@ -227,7 +224,7 @@ export const agentRuns = controlPlaneModule({
       const worker = findWorker(plane, execution, workerId);
       if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return { instructions: note };
       const recalled = recallFor(plane, worker, requesterId, readers, queue.subjectOf(id));
-      return { instructions: limitContext([note, recalled].filter(Boolean).join("\n\n")) };
+      return { instructions: note, background: limitContext(recalled) };
     }),
   ],
   handlers: (plane) => {

@@ -7,7 +7,6 @@ import {
   CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
 } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
-import type { UsersOwn } from "@corvane/client-sdk/toolCalls/usersOwn.ts";
 import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
 import { createTranslator, isSupportedLocale } from "@corvane/localization";
 import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
@@ -69,12 +68,12 @@ const confirmFacts =
 
 const receiveCompanionMemoryAccessRequest = (
   method: string,
-  usersOwn: UsersOwn,
+  changes: boolean,
   keys: readonly string[],
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
 ): ReverseRequest => ({
   method,
-  usersOwn,
+  usersOwn: { tells: "private", changes },
   // A question must not outlive its turn.
   kind: "file",
   refusals: { invalid: REQUEST_INVALID, foreign: MISMATCH },
@@ -89,7 +88,7 @@ const writingSource = ({ turn }: ToolCall) =>
 
 const search = receiveCompanionMemoryAccessRequest(
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
-  { tells: "private", changes: false },
+  false,
   ["query", "limit"],
   ({ params: { query, limit } }, { workspaceId, memory }) =>
     memory.searchWorkbenchMemories(workspaceId, {
@@ -100,8 +99,7 @@ const search = receiveCompanionMemoryAccessRequest(
 
 const add = receiveCompanionMemoryAccessRequest(
   CORVANE_ADD_COMPANION_MEMORY_METHOD,
-  // Whoever remembers something tells nothing of what was remembered before.
-  { tells: "personal", changes: true },
+  true,
   ["content"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
@@ -113,7 +111,7 @@ const add = receiveCompanionMemoryAccessRequest(
 
 const remove = receiveCompanionMemoryAccessRequest(
   CORVANE_DELETE_COMPANION_MEMORY_METHOD,
-  { tells: "private", changes: true },
+  true,
   ["id", "ids"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
@@ -133,7 +131,7 @@ const receiveCompanionMemoryRequest = (
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
 ): ReverseRequest => ({
   method,
-  usersOwn: { tells: "personal", changes },
+  usersOwn: { tells: "private", changes },
   kind: "file",
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE")),

@@ -11,6 +11,7 @@ import { employeeMemory } from "../../../../platform/control-plane/agents/memory
 import { agentRuns } from "../../../../platform/control-plane/agents/runs/runs.ts";
 import { rereadingMigrations } from "../../../../platform/control-plane/documents/text/rereading.ts";
 import { subscribeToEvents } from "../../../../platform/control-plane/events/eventLog.ts";
+import { claimNext } from "../../../../platform/control-plane/executions/leases.ts";
 import { actAs } from "../../../../platform/control-plane/executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../../../../platform/control-plane/executions/sandboxRuntime.ts";
 import {
@@ -188,6 +189,26 @@ test("an employee knows what is asked within a long mail, also one in the work i
   expect(given(mail, { source: { type: "CONVERSATION", id } })).toContain("五百元");
   const inItem = { source: { type: "WORK_ITEM", id: workItemId }, workItemId } as const;
   expect(given(withBackground(mail, "Please reply"), inItem)).toContain("五百元");
+});
+
+test("what an employee knows for a question stands with that, and its instructions stay the same", async () => {
+  const { plane, owner, id, employee, upload } = await startEmployee();
+  await upload(HANDBOOK);
+  plane.sql.run`UPDATE workspaces SET has_sandbox = 1`;
+  const worker = { ...testWorker, id: employee, kind: "DIGITAL_EMPLOYEE" } as const;
+  const computer = { logicalRuntimeId: SANDBOX_RUNTIME_ID, readiness: "READY", totalSlots: 2 };
+  const ask = (question: string) => {
+    const task = testTask(question, {
+      worker,
+      runtimeId: SANDBOX_RUNTIME_ID,
+      source: { type: "CONVERSATION", id },
+    });
+    plane.service(executionQueue).enqueue({ ...owner.scope, locale: "zh-CN" }, task);
+    return plane.transaction(() => ({ claimed: claimNext(plane, computer as never) })).claimed;
+  };
+  const [hotel, other] = [ask("住宿标准"), ask("Hello")];
+  expect(hotel?.prompt).toContain("五百元");
+  expect(hotel?.instructions).toBe(other?.instructions);
 });
 
 test("an employee knows what a question is about that goes on from another one, and what a new one is about", async () => {

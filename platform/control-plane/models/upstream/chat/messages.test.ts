@@ -1,5 +1,5 @@
 import { isRecord, parseJson, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { FOR_THIS_REQUEST, withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { ChatRequest } from "../../chatRequest.ts";
 import { messages } from "./messages.ts";
@@ -40,7 +40,8 @@ test.each([
 ])("what was said before a question is in the cache for the next one: %s", (_answers, length, count) => {
   const ask = (answers: number) => {
     const said = Array.from({ length: answers }, (_, index) => `{"text":"${index}. ${"x".repeat(length)}"}`);
-    const background = [...said, "The user: Ann"].join("\n");
+    const recalled = `Pier ${answers} is new.\n`.repeat(200);
+    const background = [...said, FOR_THIS_REQUEST, recalled].join("\n");
     return entriesOf("Be brief.", withBackground(background, "How deep is it?\n".repeat(200)));
   };
   const served = servedOf(ask(count), ask(count + 1)).split("x").length;

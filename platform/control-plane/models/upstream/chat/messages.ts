@@ -7,7 +7,7 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { FOR_THIS_REQUEST, USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { chatUrl, type Upstream } from "../endpoints.ts";
 
 import {
@@ -73,14 +73,17 @@ const MAX_MARKS = 3;
 /** A mark finds what was stored up to 20 blocks before it, so they must not be much smaller. */
 const FULL_BLOCK = /[^]{1000}.*\n/gy;
 
+/** Whichever is there begins what no later conversation has. */
+const OWN_PARTS = [FOR_THIS_REQUEST, USER_MESSAGE_MARKER];
+
 /**
  * A text as full blocks and its rest. The cache serves only whole blocks, and the next conversation may begin with the same
  * full ones: what is its own stands at the end of the instructions and, where each question begins one, of its message.
  */
 function divided(block: ValueRecord): ValueRecord[] {
   const text = stringOf(block["text"]);
-  const request = text.lastIndexOf(USER_MESSAGE_MARKER);
-  const end = request < 0 ? text.trimEnd().lastIndexOf("\n") + 1 : request;
+  const own = OWN_PARTS.map((line) => `\n${text}`.lastIndexOf(`\n${line}\n`)).find((index) => index >= 0);
+  const end = own ?? text.trimEnd().lastIndexOf("\n") + 1;
   const full = text.slice(0, end).match(FULL_BLOCK);
   if (!full) return [block];
   return [...full, text.slice(full.join("").length)].map((part) => ({ type: "text", text: part }));
