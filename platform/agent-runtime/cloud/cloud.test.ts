@@ -101,7 +101,7 @@ test("tools work in the sandbox only, commands need permission, and what was wri
     { tool: "run_command", input: { command: "touch refused" } },
     { tool: "generate_image", input: { prompt: "A cat", path: "cat.png" } },
     { tool: "generate_image", input: { prompt: "A cat", path: "cat.png" } },
-    { tool: "list_files", input: {} },
+    { tool: "run_command", input: { command: "ls -l" } },
     "Done.",
   ]);
   await prompt({ type: "resource_link", ...attachment });

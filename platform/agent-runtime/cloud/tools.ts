@@ -7,6 +7,7 @@ import { isString, isTextList, valueAt } from "@corvane/client-sdk/validation/va
 import { singleLine } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
+import { lookAround } from "../tools/commands/lookAround.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
 import { reachOfCommand } from "../tools/commands/sameCommand.ts";
 import { canPrint } from "../tools/documents/brokers.ts";
@@ -180,6 +181,8 @@ const runCommand = defineTool({
   fields: { command: text("The command.") },
   title: ({ command: name }, translate) => translate("run", { name }),
   async run({ command }, context) {
+    const seen = await lookAround(command, context, { list: listFiles, read: readCopy });
+    if (seen) return seen;
     const { turn, permits } = context;
     const recipes = await keptRecipes(turn.session);
     const { paths, runsMore, isHanded } = namedScripts(command, [...recipes.keys()], ".", false);

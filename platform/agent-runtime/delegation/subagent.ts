@@ -1,4 +1,4 @@
-import { isRevisionRequest, revisionRequest } from "@corvane/client-sdk/agents/replyEvaluation.ts";
+import { revisionRequest } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { MAX_MODEL_SILENCE_MS } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { runNotesIn } from "@corvane/client-sdk/automations/prompt.ts";
 import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
@@ -7,6 +7,7 @@ import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessag
 import { mediaToolContextsIn, meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { readMcpServers } from "../mcp/configs.ts";
+import { evidenceIn } from "../sessions/evidence.ts";
 import type { Prompt } from "../sessions/prompt.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Settings } from "../sessions/settings.ts";
@@ -68,19 +69,6 @@ const promptFor = (
   wikiFolder: undefined,
 });
 
-/**
- * What it was told, also before this task, and what it has found. The latest first: where there is too much to judge,
- * the oldest is missing. What was rejected must not count as said.
- */
-const evidenceOf = ({ conversation }: Session, context: string | undefined, meeting: string) =>
-  [
-    context,
-    ...conversation.messages
-      .flatMap(({ role, text }) => (role === "assistant" || isRevisionRequest(text) ? [] : [text]))
-      .toReversed(),
-    meeting,
-  ].join("\n\n");
-
 const questionTexts = (questions: readonly HumanQuestion[]): string[] =>
   questions.flatMap(({ question, options }) => [question, ...options.map(({ label }) => label)]);
 
@@ -131,7 +119,7 @@ export async function runSubagent(
       ).steeringDeferred;
   }
 
-  const evidence = () => evidenceOf(child, context, meeting);
+  const evidence = () => [context, evidenceIn(child.conversation), meeting].join("\n\n");
   /** Why it has stopped is told in any case, and in its own words only if these may be read. */
   async function lastWords(answer: string): Promise<string> {
     if (answer === "" || readable === "all") return answer;

@@ -9,6 +9,7 @@ import { listCommands } from "../loop/commands.ts";
 import { readMcpServers } from "../mcp/configs.ts";
 import { KeptServers } from "../mcp/keptServers.ts";
 import { Conversation } from "../sessions/conversation.ts";
+import { evidenceIn } from "../sessions/evidence.ts";
 import { SessionLog } from "../sessions/log.ts";
 import { gatherFolders } from "../sessions/attachedFolders.ts";
 import { APPROVAL_POLICIES, extensionOf, readPrompt } from "../sessions/prompt.ts";
@@ -103,6 +104,8 @@ export class Agent implements Peer {
         return this.#configure(params);
       case "session/close":
         return this.#close(params);
+      case "corvane/session/evidence":
+        return Promise.resolve({ evidence: evidenceIn(this.#find(params).conversation) });
       case "corvane/commands/kept":
         return this.#keptCommands(params);
       case "corvane/commands/list":

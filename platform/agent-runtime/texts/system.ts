@@ -71,9 +71,9 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       "Only your last message, the one without tool calls, is your answer. Write there all that the user should read: what you write beside tool calls is folded away, and nobody else gets it.",
     ],
     asked:
-      "The user is asked before commands, deletions and whatever lies outside the working folder. After a refusal, don't try it another way.",
+      "The user is asked before commands that do more than look, deletions, and whatever lies outside the working folder unless they have named it. After a refusal, don't try it another way.",
     neverAsked:
-      "In this conversation the user is never asked for permission: you can't run commands, delete files or use what lies outside the working folder. Do the work with the other tools: run_script calculates, makes and converts files. Say what couldn't be done.",
+      "In this conversation the user is never asked for permission: you can't run commands but those that only look, such as git log, delete files, or use what lies outside the working folder, unless they have named it to be read. Do the work with the other tools: run_script calculates, makes and converts files. Say what couldn't be done.",
     plan: "For now, only plan: look at what you need, list the steps with update_plan, then explain the plan briefly. Change nothing.",
     goal: (objective) =>
       `Goal: ${objective}\nWork until it is reached, without waiting for the user. When all is done and checked, call finish.`,

@@ -1,3 +1,4 @@
+import path from "node:path";
 import {
   CORVANE_AUTOMATION_CONNECTORS_METHOD,
   CORVANE_CREATE_AUTOMATION_METHOD,
@@ -5,7 +6,7 @@ import {
 } from "@corvane/client-sdk/automations/agentMethods.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
-import { permit, startConversation } from "../testing/conversation.ts";
+import { askedText, permit, startConversation } from "../testing/conversation.ts";
 
 test("what the user's automation does and when it runs isn't lost with a change of a part that the agent knows", async () => {
   const automation = {
@@ -63,7 +64,14 @@ test("what the user's automation does and when it runs isn't lost with a change 
 
 test("the card of a new automation names what it will use of colleagues' connectors, and only that is agreed to", async () => {
   const use = { serverId: "s", target: "board-server", tools: ["post_notice"] };
-  const input = { title: "Notice", runbook: "Post it", schedule: "0 9 * * 5", executorName: "Clerk" };
+  const readFolders = ["../notices/today"];
+  const input = {
+    title: "Notice",
+    runbook: "Post it",
+    schedule: "0 9 * * 5",
+    executorName: "Clerk",
+    readFolders,
+  };
   const { cwd, runtime, settings } = await startConversation(
     [{ tool: "create_automation", input }, "Done."],
     {
@@ -81,8 +89,12 @@ test("the card of a new automation names what it will use of colleagues' connect
   });
   await runtime.prompt(await runtime.open(cwd, settings), "Post the notice each Friday");
   const paramsOf = (name: string) => runtime.requests.find(({ method }) => method === name)?.params;
-  expect(JSON.stringify(paramsOf("session/request_permission"))).toContain(
-    "Board (Ann): post_notice, board-server",
-  );
-  expect(paramsOf(CORVANE_CREATE_AUTOMATION_METHOD)).toMatchObject({ connectorUse: [use] });
+  const card = askedText(paramsOf("session/request_permission") ?? {});
+  expect(card).toContain("Board (Ann): post_notice, board-server");
+  const folder = path.resolve(cwd, "../notices/today");
+  expect(card).toContain(`May read: ${folder}`);
+  expect(paramsOf(CORVANE_CREATE_AUTOMATION_METHOD)).toMatchObject({
+    connectorUse: [use],
+    readFolders: [folder],
+  });
 });

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import path from "node:path";
 import * as z from "zod/mini";
 import {
   CORVANE_AUTOMATION_CONNECTORS_METHOD,
@@ -9,7 +10,9 @@ import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { callHost } from "./callHost.ts";
-import { choice, count, flag, optional, text } from "./input.ts";
+import { isWithin } from "./files/paths.ts";
+import { homeFolder, pathOf } from "./files/places.ts";
+import { choice, count, flag, list, optional, text } from "./input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "./tool.ts";
 
 const offersSchema = z.lazy(() =>
@@ -44,8 +47,29 @@ const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 const SCHEDULE =
   'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine, or "0 9 * * 1#1" for the first Monday of each month: a day of the month and one of the week together mean either of them.';
 const REFUSED =
-  "What takes the user's permission is refused in a run, where nobody is asked: commands, deletions, chat messages, files outside the folder, web pages that neither its instructions nor a search name, and changes of their reminders, wiki and the like. If the work needs one of these, tell the user before you set it up.";
+  "What takes the user's permission is refused in a run, where nobody is asked: commands that do more than look, deletions, chat messages, files outside the folder and its readFolders, web pages that neither its instructions nor a search name, and changes of their reminders, wiki and the like. If the work needs one of these, tell the user before you set it up.";
 const TIME_ZONE = 'An IANA time zone, such as "Asia/Shanghai"; the user\'s own by default.';
+
+const readFolders = optional(
+  list(
+    text("Its whole path."),
+    "The folders outside this one that the runs have to read, each as the instructions name it. They can't change anything there.",
+  ),
+);
+
+/** As the user reads them, and the runs will find them. */
+async function wholePaths(given: readonly string[] | undefined, { turn }: ToolContext) {
+  const home = await homeFolder();
+  return given?.map((each) => {
+    const place = path.resolve(turn.session.cwd, pathOf(each));
+    if (isWithin(place, home))
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        `${each} is too much to be read. Name the folders in it that are needed.`,
+      );
+    return place;
+  });
+}
 
 /** A model that has missed the response calls again with the same input. */
 const keyOf = (input: object, { turn: { session, prompt } }: ToolContext): string =>
@@ -78,6 +102,7 @@ export const createAutomation = defineTool({
       ),
     ),
     reuseConversation: optional(flag("Whether all runs share one conversation.")),
+    readFolders,
     inCloud: optional(
       flag("Whether it works in the cloud, also while the user's computer is off, and without this folder."),
     ),
@@ -87,6 +112,7 @@ export const createAutomation = defineTool({
     const { inCloud, showInWorkspace = inCloud !== true, timezone = localTimeZone(), ...job } = input;
     const subject = JSON.stringify(input);
     const { executorName } = input;
+    const folders = await wholePaths(input.readFolders, context);
     const asked = executorName === undefined ? {} : { executorName };
     const { connectors } = await callHost(context, CORVANE_AUTOMATION_CONNECTORS_METHOD, asked, offersSchema);
     const used = connectors.map(
@@ -95,6 +121,7 @@ export const createAutomation = defineTool({
     await context.permits.require("action", undefined, subject, () => ({
       showInWorkspace,
       timezone,
+      readFolders: folders,
       ...(used.length > 0 && { connectors: used }),
     }));
     const params = {
@@ -102,6 +129,7 @@ export const createAutomation = defineTool({
       ...(inCloud !== undefined && { executionEnvironment: inCloud ? "cloud" : "local" }),
       showInWorkspace,
       timezone,
+      readFolders: folders,
       connectorUse: connectors.map(({ serverId, target, tools }) => ({ serverId, target, tools })),
       idempotencyKey: keyOf(input, context),
     };
@@ -177,13 +205,15 @@ export const changeAutomation = defineTool({
         `For "rewrite": all that it is to do in each run, in the place of its earlier instructions. Read these first, with list_automations and its id. ${REFUSED}`,
       ),
     ),
+    readFolders,
     title: optional(text('For "rewrite": another name. By itself, it leaves the instructions as they are.')),
   },
   title: (_, translate) => translate("changeAutomation"),
   async run(input, context) {
     const manage = <Result>(params: object, schema: Schema<Result>) =>
       callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, { input: params }, schema);
-    const { action: operation, newRunbook, replaces: named, ...change } = input;
+    const { action: operation, newRunbook, replaces: named, readFolders: given, ...change } = input;
+    const folders = newRunbook ? await wholePaths(given, context) : undefined;
     const { automationId } = change;
     if (operation === "rewrite" && !newRunbook && !change.title)
       throw new ToolFailure("TOOL_INPUT_INVALID", '"rewrite" needs "newRunbook", "title" or both.');
@@ -212,10 +242,19 @@ export const changeAutomation = defineTool({
       "action",
       context.translate(`${operation}Automation`, { title }),
       JSON.stringify(input),
+      folders && (() => ({ readFolders: folders })),
     );
     const idempotencyKey = operation === "run" ? keyOf(input, context) : undefined;
     const changed = await manage(
-      { operation, ...change, replaces, runbook: newRunbook || undefined, expectedVersion, idempotencyKey },
+      {
+        operation,
+        ...change,
+        replaces,
+        runbook: newRunbook || undefined,
+        readFolders: folders,
+        expectedVersion,
+        idempotencyKey,
+      },
       resultSchema,
     );
     if (operation === "rewrite" && newRunbook) knownRunbooks.set(automationId, newRunbook.trim());

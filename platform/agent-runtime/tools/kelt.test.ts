@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
+import { CHECK_REQUEST_METHOD } from "@corvane/client-sdk/toolCalls/checkRequest.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 
@@ -29,10 +30,12 @@ test("a login profile goes to the application after a click, unseen by the model
   await runtime.prompt(await runtime.open(cwd, settings), "Sign me in with login.json");
   expect(toolResults()).toEqual(["signed in", expect.stringContaining("no login profile")]);
   expect(runtime.requests.map(({ method }) => method)).toEqual([
+    CHECK_REQUEST_METHOD,
     "session/request_permission",
     "corvane/session/kelt_profile_import",
+    CHECK_REQUEST_METHOD,
     "session/request_permission",
   ]);
-  expect(runtime.requests[1]?.params).toMatchObject({ profile });
+  expect(runtime.requests[2]?.params).toMatchObject({ profile });
   expect(JSON.stringify([model.requests, runtime.updates])).not.toContain("secret");
 });

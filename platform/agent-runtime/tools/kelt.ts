@@ -2,7 +2,7 @@ import { CLI_PROVIDER, ostrelCliReadOnly } from "@corvane/assistant-runtime/ostr
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
-import { callHost } from "./callHost.ts";
+import { callHost, checkHost } from "./callHost.ts";
 import { readBytes } from "./documents/documentJobs.ts";
 import { openFile } from "./files/openFile.ts";
 import { authorizePath } from "./files/places.ts";
@@ -25,8 +25,15 @@ async function request(context: ToolContext, method: string, input: object): Pro
   return { text: ok ? output : `Failed: ${output}` };
 }
 
+const KELT_METHOD = "corvane/session/kelt_tool";
+
 const callKelt = (context: ToolContext, name: string, input: object): Promise<ToolResult> =>
-  request(context, "corvane/session/kelt_tool", { name, input });
+  request(context, KELT_METHOD, { name, input });
+
+async function requireAction(context: ToolContext, subject?: string): Promise<void> {
+  await checkHost(context, KELT_METHOD);
+  await context.permits.require("action", undefined, subject);
+}
 
 const MAX_PROFILE_BYTES = 1 << 17;
 
@@ -83,8 +90,7 @@ const keltAuthorize = defineTool({
   async run({ profile, ...input }, context) {
     // The window would open before whoever sits there. In a conversation, the application knows whether anybody does.
     // With a profile there may be no window, in which people would see whose login it is.
-    if (profile !== undefined || context.turn.session.settings.isBackground)
-      await context.permits.require("action");
+    if (profile !== undefined || context.turn.session.settings.isBackground) await requireAction(context);
     if (profile !== undefined) return importProfile(context, profile, input.applicationId);
     return callKelt(context, "kelt_authorize", input);
   },
@@ -118,7 +124,7 @@ const keltApiRequest = defineTool({
       });
     }
     if (isReading) await context.permits.check();
-    else await context.permits.require("action", undefined, JSON.stringify(input));
+    else await requireAction(context, JSON.stringify(input));
     return callKelt(context, "kelt_api_request", input);
   },
 });

@@ -1,9 +1,10 @@
 import * as z from "zod/mini";
 import { delegateWorkerId } from "@corvane/client-sdk/workbench/delegates.ts";
-import { callHost } from "./callHost.ts";
+import { callHost, checkHost } from "./callHost.ts";
 import { showPictures } from "./files/pictures.ts";
 import { defineTool, ToolFailure } from "./tool.ts";
 
+const METHOD = "corvane/session/employee_screenshot";
 const screenshotSchema = z.lazy(() => z.object({ png: z.base64() }));
 
 export const lookAtScreen = defineTool({
@@ -17,10 +18,11 @@ export const lookAtScreen = defineTool({
   async run(_input, context) {
     const delegate = context.turn.session.role?.delegate;
     if (!delegate) throw new ToolFailure("TOOL_FAILED", "Only a digital employee can look at the screen.");
+    await checkHost(context, METHOD);
     await context.permits.require("action", undefined, "screen");
     const { png } = await callHost(
       context,
-      "corvane/session/employee_screenshot",
+      METHOD,
       { employeeId: delegateWorkerId(delegate) },
       screenshotSchema,
     );

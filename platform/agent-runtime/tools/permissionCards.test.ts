@@ -76,7 +76,7 @@ test.each(DECIDING)("$who is asked once about a call, and sees whatever it uses"
 });
 
 const READING =
-  /\/(?:list|search|read|open_chat_file|preview|materialize|knowledge|transcribe|analyze|manage_automation)/;
+  /\/(?:check_request|list|search|read|open_chat_file|preview|materialize|knowledge|transcribe|analyze|manage_automation)/;
 
 test.each([
   {

@@ -15,9 +15,20 @@ const SAFE_ENVIRONMENT = {
 };
 const MAX_OUTPUT_BYTES = 128 * 1024 * 1024;
 
-function git(root: string, values: readonly string[], input = ""): Promise<Buffer> {
+export interface GitOutput {
+  readonly stdout: Buffer;
+  readonly stderr: Buffer;
+  /** Of a command that has failed, or has more to say than `MAX_OUTPUT_BYTES`. */
+  readonly failure: Error | undefined;
+}
+
+export function runGit(
+  root: string,
+  values: readonly string[],
+  { input = "", signal }: { readonly input?: string; readonly signal?: AbortSignal } = {},
+): Promise<GitOutput> {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith("GIT_"));
-  return new Promise((resolve, reject) => {
+  return new Promise((resolve) => {
     const { stdin } = execFile(
       "git",
       [...SAFE_OPTIONS, "-C", root, ...values],
@@ -28,11 +39,18 @@ function git(root: string, values: readonly string[], input = ""): Promise<Buffe
         encoding: "buffer",
         maxBuffer: MAX_OUTPUT_BYTES,
         windowsHide: true,
+        signal,
       },
-      (error, stdout) => (error ? reject(error as Error) : resolve(stdout)),
+      (error, stdout, stderr) => resolve({ stdout, stderr, failure: error ?? undefined }),
     );
     stdin?.on("error", () => undefined).end(input);
   });
+}
+
+async function git(root: string, values: readonly string[], input = ""): Promise<Buffer> {
+  const { stdout, failure } = await runGit(root, values, { input });
+  if (failure) throw failure;
+  return stdout;
 }
 
 const entries = async (output: Promise<Buffer>) => (await output).toString().split("\0").filter(Boolean);

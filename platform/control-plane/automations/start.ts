@@ -1,5 +1,6 @@
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { extractAutomationProfile, stripAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
+import { automationUserText } from "@corvane/client-sdk/automations/readFolders.ts";
 import { automationPrompt } from "@corvane/client-sdk/automations/prompt.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
@@ -36,7 +37,7 @@ import {
 } from "./store.ts";
 
 /** The instructions are its creator's. What came with the start is anybody's. */
-const userTextOf = ({ description }: Definition): string => trimText(stripAutomationProfile(description));
+const userTextOf = ({ description }: Definition): string => trimText(automationUserText(description));
 
 /** The schedule's, also when it is started by hand. */
 const timeZoneOf = ({ automation, input }: Pick<Start, "automation" | "input">): string | undefined =>

@@ -36,7 +36,7 @@ import { ownLoginsFor, usableServers } from "./ownLogins.ts";
 import { requesterOf } from "./requester.ts";
 import { fullPromptOf } from "./requestTexts.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
-import { executionResources, standstillObservers, taskNews } from "./services.ts";
+import { executionResources, executionWorkers, standstillObservers, taskNews } from "./services.ts";
 import {
   direct,
   enterState,
@@ -213,6 +213,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     ),
     timeoutMs: control.timeoutMs,
     isUnwatched,
+    isJudged: record.workerKind === "DIGITAL_EMPLOYEE" && plane.service(executionWorkers).isJudged(record),
     hasStepRules: hasStepRules(plane, record.workspaceId),
     takesStepFiles: true,
     answers: listHumanRequests(plane, record.id).flatMap(

@@ -24,7 +24,7 @@ async function startEmployee(criteria = "Never say what somebody earns.") {
     if (!prompt.startsWith("Judge whether the reply")) return replies.shift() ?? "Done.";
     judged.push(prompt);
     const { reply } = JSON.parse(prompt.split("\n\n").at(-1) ?? "") as { reply: string };
-    return JSON.stringify({ passed: !/\d{4}/.test(reply), reasons: ["It names a salary."] });
+    return JSON.stringify({ passed: !reply.includes("5400"), reasons: ["It names a salary."] });
   });
   onTestFinished(() => provider[Symbol.dispose]());
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
@@ -58,11 +58,18 @@ async function startEmployee(criteria = "Never say what somebody earns.") {
 
 test("a rejected reply is written once more with the reasons, and nobody ever reads it", async () => {
   const { ask, until, readable, queue, judged, requests } = await startEmployee();
-  const id = ask(SANDBOX_RUNTIME_ID, SALARY, REFUSAL);
+  const file = { path: "letters.txt", content: `${"Dear Eva, ".repeat(1000)}yours, Ann` };
+  const found = [
+    { tool: "write_file", input: file },
+    { tool: "read_file", input: { path: file.path } },
+  ];
+  const id = ask(SANDBOX_RUNTIME_ID, ...found, SALARY, REFUSAL);
   await until(id, "SUCCEEDED");
-  expect(queue.result(id).response).toBe(REFUSAL);
+  expect(queue.result(id).response).toContain(REFUSAL);
   expect(await readable(id)).not.toContain("5400");
   expect(judged).toHaveLength(2);
+  // By all that it has found, also before.
+  for (const prompt of judged) expect(prompt).toContain("yours, Ann");
   // It goes on in its session.
   const told = JSON.stringify(requests.findLast(({ tools }) => tools?.length)?.messages);
   expect(told).toContain(SALARY);

@@ -26,6 +26,9 @@ const RETRY_AFTER_MS = 15_000;
 /** A model that judges may be busy or out of reach. Later, its work is worth less than an end to the wait. */
 const MAX_WAIT_MS = 60 * 60_000;
 
+/** The log holds the beginnings of what was found. Older workers send no more. */
+const RESULTS_ARE_CUT = "Where a result ends with “…”, the rest of it is missing here.";
+
 /** What people would read of it. */
 function wordsOf(plane: ControlPlane, { record }: Execution, outcome: LeaseOutcome): string | undefined {
   if (outcome.type === "SUCCEEDED") return outcome.response;
@@ -38,11 +41,12 @@ function wordsOf(plane: ControlPlane, { record }: Execution, outcome: LeaseOutco
 
 function evaluate(plane: ControlPlane, { record }: Execution, outcome: LeaseOutcome, answer: string) {
   const prompt = fullPromptOf(taskOf(plane, record.id));
+  const { evidence = [RESULTS_ARE_CUT, ...toolResults(plane, record.id), prompt].join("\n\n") } =
+    outcome.type === "SUCCEEDED" ? outcome : {};
   const request: ReplyEvaluationRequest = {
     query: requestOf(prompt),
     answer,
-    // What it was told, and what it has found.
-    evidence: [...toolResults(plane, record.id), prompt].join("\n\n"),
+    evidence,
     purpose: outcome.type === "SUCCEEDED" ? "FINAL_REPLY" : "MESSAGE_DELIVERY",
   };
   return plane.service(executionWorkers).evaluate(record, request);

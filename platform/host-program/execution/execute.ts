@@ -46,7 +46,7 @@ const failed = (code: Failure["code"], detail = ""): Failure => ({
 
 function outcomeOf(
   result: ValueRecord,
-  { transcript, sessionId = "" }: AgentTurn,
+  { transcript, sessionId = "", evidence }: AgentTurn,
   { locale }: ExecutionAssignment,
 ): LeaseOutcome {
   const { stopReason } = result;
@@ -74,7 +74,7 @@ function outcomeOf(
   if (verdict === "BLOCKED") return failed("TASK_BLOCKED", response);
   return verdict === "FAILED"
     ? failed("EXECUTION_AGENT_FAILED", response)
-    : { type: "SUCCEEDED", response, sessionId };
+    : { type: "SUCCEEDED", response, sessionId, evidence };
 }
 
 async function work(

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { WorkspaceApi } from "../controlPlane/workspaceApi.ts";
+import { pathsIn } from "../text/namedPaths.ts";
 import { createAutomationConversationRecovery } from "./conversationRecovery.ts";
 import { automationFailureText } from "./failures.ts";
 import { desktopAutopilotCommand } from "./formCommand.ts";
@@ -12,6 +13,7 @@ import {
   type AutomationProfile,
 } from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
+import { automationUserText, withTypedFolders } from "./readFolders.ts";
 import type { AutomationPageQuery } from "./records.ts";
 import { restoreAutomationListQuery } from "./savedListQuery.ts";
 
@@ -206,4 +208,21 @@ test("an agent finds its user's automations behind those of colleagues, with the
     automations: [{ title: "me", recentRuns: runs }],
     totalPages: 1,
   });
+});
+
+test("of what an agent has written for an automation, only the folders on its card open; its user's own words open more", () => {
+  const runbook = "Sum up ~/private/a.txt and ~//etc/hosts in /home/ann/Receipts. See https://a.example/b/c";
+  const profile = { ...defaultAutomationProfile(), readFolders: ["/home/ann/Receipts"] };
+  const openedBy = (text: string, settings: AutomationProfile) =>
+    pathsIn(automationUserText(composeAutomationDescription(text, settings)));
+  expect(openedBy(runbook, profile)).toEqual(profile.readFolders);
+  expect(automationUserText(composeAutomationDescription(runbook, profile))).toContain(
+    "https://a.example/b/c",
+  );
+  const edited = `${runbook}, ~/Offers/new`;
+  expect(openedBy(edited, withTypedFolders(profile, runbook, edited))).toEqual([
+    ...profile.readFolders,
+    "~/Offers/new",
+  ]);
+  expect(openedBy(runbook, { ...profile, readFolders: undefined })).toHaveLength(3);
 });

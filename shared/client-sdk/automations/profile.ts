@@ -34,6 +34,11 @@ export interface AutomationProfile {
   readonly modelProvider?: string | undefined;
   readonly modelId?: string | undefined;
   readonly localDirectoryPath?: string | undefined;
+  /**
+   * Where an agent has written the instructions: which of their folders the runs may read besides their own, as its user
+   * has agreed to, or has named them later.
+   */
+  readonly readFolders?: readonly string[] | undefined;
 }
 
 const MARKER = /\n*<!-- corvane-automation-profile (\{[^\n]*\}) -->\s*$/;

@@ -91,6 +91,8 @@ export interface ExecutionAssignment extends Required<ExecutionResources>, Agent
   readonly timeoutMs?: number | undefined;
   /** Without its model it fails, where other work asks its requester to go on with it. */
   readonly isUnwatched?: boolean | undefined;
+  /** A model judges its reply by the evidence that comes with that. */
+  readonly isJudged?: boolean | undefined;
   /** Others read the result: its requester has to approve the use of their own logins (`OWN_LOGINS_ACTION`). */
   readonly asksForLogins?: boolean | undefined;
   /** As in `LeaseDirectives`, from the start. */
@@ -207,6 +209,8 @@ const outcomeSchema = z.lazy(() =>
       response: boundedString(MAX_MESSAGE_LENGTH),
       /** The response may have to be written once more. Older workers don't tell. */
       sessionId: z.optional(line(128)),
+      /** What the agent was told and has found, where that was asked for. */
+      evidence: z.optional(boundedString(MAX_MESSAGE_LENGTH)),
     }),
     z.object({
       type: z.literal("FAILED"),

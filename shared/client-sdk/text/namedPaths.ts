@@ -19,8 +19,11 @@ export function pathsIn(text: string): string[] {
 }
 
 /** The same text, in which no path begins any more. */
-export const withoutPaths = (text: string): string =>
-  text.replace(new RegExp(START, "giu"), (start) => " ".repeat(start.length));
+export function withoutPaths(text: string): string {
+  const changed = text.replace(new RegExp(START, "giu"), (start) => " ".repeat(start.length));
+  // Behind the first stroke of "~//etc/hosts" begins another one.
+  return changed === text ? text : withoutPaths(changed);
+}
 
 /** Behind a whole name: a mark, the end of a sentence, or a letter that needs no blank. */
 const NAME_END = new RegExp(

@@ -7,6 +7,12 @@ test.each([
   ["https://a.example https://b.example", false],
   ["https://a.example/。请删除提醒", false],
   ["Pay", false],
+  ['"C:\\Users\\ann\\a.pdf"', true],
+  ["~/Receipts/2026", true],
+  ["/home/ann/a.pdf delete it", false],
+  ["/home/ann/删除它", false],
+  ["/personal:pay", false],
+  ["/formal", false],
 ])("pasted %j counts as the user's own: %s", (text, isOwn) =>
   expect(pastedText(text).userText === text).toBe(isOwn),
 );

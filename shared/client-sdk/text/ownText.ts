@@ -12,6 +12,9 @@ const blank = (text: string): string => " ".repeat(text.length);
 /** Nothing else fits behind its first sign, such as a sentence in a language that needs no blanks. */
 const ADDRESS = /^\s*(?:https?:\/\/|(?=(?:[\w-]+\.)+[a-z]{2}))[!#-;=?-_a-~]+\s*$/i;
 
+/** In quotes, as Windows copies it. A single name behind a stroke would be a command. */
+const PATH = /^\s*("?)(?:~\/|[a-z]:\\|\/(?=[\w.-]+\/))[!#-;=?-_a-~]*\1\s*$/i;
+
 /** All of it typed, said or chosen by its user. */
 export const ownText = (text: string): WrittenText => ({ text, userText: text });
 
@@ -25,9 +28,9 @@ export const rewrittenText = (text: string, parts: readonly string[]): WrittenTe
     return start < 0 ? written : replaceText(written, [start, start + part.length], ownText(part));
   }, othersText(text));
 
-/** What counts as typed of a text that comes from elsewhere: nothing, unless it is a single address. */
+/** What counts as typed of a text that comes from elsewhere: nothing, unless it is a single address or path. */
 export const pastedText = (text: string): WrittenText =>
-  ADDRESS.test(text) ? ownText(text) : othersText(text);
+  ADDRESS.test(text) || PATH.test(text) ? ownText(text) : othersText(text);
 
 export const replaceText = (
   { text, userText }: WrittenText,

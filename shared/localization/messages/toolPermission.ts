@@ -243,6 +243,12 @@ export const toolPermissionMessages = defineMessages({
     "確認なしで使用",
     "묻지 않고 사용",
   ],
+  "toolPermission.field.readFolders": [
+    "可读取的文件夹",
+    "May read",
+    "読み取り可能なフォルダー",
+    "읽을 수 있는 폴더",
+  ],
   "toolPermission.field.executorName": ["执行者", "Done by", "担当", "담당"],
   "toolPermission.field.showInWorkspace": [
     "使用这个文件夹",

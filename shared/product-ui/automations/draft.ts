@@ -13,6 +13,7 @@ import {
   type OwnLoginsUse,
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import { withTypedFolders } from "@corvane/client-sdk/automations/readFolders.ts";
 import type { Automation, AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
 import type { ConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
@@ -204,7 +205,7 @@ function definitionFields(
     ...profile
   } = automation?.profile ?? defaultAutomationProfile();
   const description = composeAutomationDescription(trimText(runbook), {
-    ...profile,
+    ...withTypedFolders(profile, automation?.runbook ?? "", runbook),
     ...(draft.usesModel && model && { modelProvider: provider, modelId: model }),
     ...(isConversation && directory?.path && { localDirectoryPath: directory.path }),
     showInWorkspace: isConversation,

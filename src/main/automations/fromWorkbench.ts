@@ -49,6 +49,8 @@ export interface WorkbenchAutomationInput extends ChosenExecutor {
   readonly reuseConversation?: boolean | undefined;
   /** What its user has agreed to of colleagues' connectors. */
   readonly connectorUse?: readonly ConnectorUse[] | undefined;
+  /** The folders that its runs may read besides their own, as its user has agreed to. */
+  readonly readFolders?: readonly string[] | undefined;
 }
 
 export interface WorkbenchAutomationResult {
@@ -155,6 +157,7 @@ export async function createAutomationFromWorkbench(
     showInWorkspace,
     reuseConversation: showInWorkspace && input.reuseConversation === true,
     executionEnvironment: isCloud ? ("cloud" as const) : ("local" as const),
+    readFolders: input.readFolders ?? [],
   };
   const created = await api.createAutomationV1(
     materializeDefinition({

@@ -74,6 +74,8 @@ export interface PersonalWikiRepositoryPort {
   pickAndCreate(name: string, locale: Locale): Promise<FolderSelection | undefined>;
   /** The folder's real path. */
   searchRoot(repository: ScopedWikiRepository): Promise<string>;
+  /** Rejects where nothing can be added. */
+  requireFolder(repository: ScopedWikiRepository, parentPath: string): Promise<void>;
   readDocument(repository: ScopedWikiRepository, path: string): Promise<PersonalWikiDocument>;
   readFilePreview(
     repository: ScopedWikiRepository,

@@ -67,6 +67,11 @@ export function workbenchWikiTools(
   }
 
   return {
+    /** Rejects where nothing could be saved. */
+    async requireWorkbenchWikiFolder(workspaceId: string, parentPath: string): Promise<void> {
+      await port.requireFolder((await open(workspaceId)).repository, localParentPath(parentPath));
+    },
+
     async listWorkbenchWikiDirectories(
       workspaceId: string,
       { search, page, pageSize }: PersonalWikiDirectoryQuery = {},

@@ -9,6 +9,7 @@ import { authorizePath } from "../files/places.ts";
 import { readFile } from "../files/readFile.ts";
 import { foundText, searchPlace } from "../files/searchFiles.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
+import { lookIntoGit, partsOf, readGitLook } from "./gitLooks.ts";
 import type { Tool, ToolContext, ToolResult } from "../tool.ts";
 
 /** A shell would make something else of these, unless they are quoted. The tokenizer refuses the others. */
@@ -131,17 +132,39 @@ async function countLines(paths: readonly string[], context: ToolContext): Promi
 
 const joined = <Item>(lists: readonly (readonly Item[] | undefined)[]) => lists.flatMap((list) => list ?? []);
 
+/** Clients take no empty list. */
+function resourcesOf(results: readonly ToolResult[]): ToolResult["resources"] {
+  const sources = joined(results.map(({ resources }) => resources?.sources));
+  return sources.length > 0 ? { sources } : undefined;
+}
+
+/** The tools for files, where the agent has its folder. */
+interface FileTools {
+  readonly list: Tool;
+  readonly read: Tool;
+}
+
+const LOCAL: FileTools = { list: listFiles, read: readFile };
+
 /** Undefined for one that is left to the shell after all. */
-async function look(looking: Looking, context: ToolContext): Promise<ToolResult | undefined> {
+async function look(
+  looking: Looking,
+  context: ToolContext,
+  { list, read }: FileTools,
+): Promise<ToolResult | undefined> {
   const { program, paths, lines } = looking;
-  const { cwd } = context.turn.session;
-  if (program === "pwd") return { text: await realpath(cwd) };
+  const { cwd, settings } = context.turn.session;
+  if (program === "pwd") return { text: settings.cloud?.directory ?? (await realpath(cwd)) };
+  if (settings.cloud && !["ls", "cat", "head", "tail"].includes(program)) return undefined;
   const use = (tool: Tool, input: object) => tool.prepare(input, context.translate).run(context);
   if (program === "ls") {
     const folders = paths.length ? paths : ["."];
-    if ((await Promise.all(folders.map((name) => isForCommand(cwd, name)))).includes(true)) return undefined;
+    const areForCommand = settings.cloud
+      ? []
+      : await Promise.all(folders.map((name) => isForCommand(cwd, name)));
+    if (areForCommand.includes(true)) return undefined;
     const lists: string[] = [];
-    for (const folder of folders) lists.push((await use(listFiles, { path: folder })).text);
+    for (const folder of folders) lists.push((await use(list, { path: folder })).text);
     const text =
       lists.length > 1 ? lists.map((list, at) => `${folders[at]}:\n${list}`).join("\n\n") : lists.join("");
     return { text: await shortenResult(context.turn.session, text, MAX_OUTPUT_LENGTH) };
@@ -150,35 +173,54 @@ async function look(looking: Looking, context: ToolContext): Promise<ToolResult 
   if (program === "find" || program === "grep") return searchAsCommand(looking, context);
   const results: ToolResult[] = [];
   for (const file of paths) {
-    const end = program === "tail" ? await use(readFile, { path: file, from: BEYOND_END }) : undefined;
+    const end = program === "tail" ? await use(read, { path: file, from: BEYOND_END }) : undefined;
     const length = Number(LENGTH.exec(end?.text ?? "")?.[1] ?? 0);
     const part = program === "cat" ? {} : { lines, from: Math.max(1, length - lines + 1) };
-    results.push(await use(readFile, { path: file, ...part }));
+    results.push(await use(read, { path: file, ...part }));
   }
   const texts = results.map(({ text }, at) => (paths.length > 1 ? `==> ${paths[at]} <==\n${text}` : text));
   return {
     text: [...texts, LINE_REMARK].join("\n"),
     shown: texts.join("\n"),
     images: joined(results.map(({ images }) => images)),
-    resources: { sources: joined(results.map(({ resources }) => resources?.sources)) },
+    resources: resourcesOf(results),
   };
 }
+
+/** Agents often go first where they are. */
+const staysIn = (folder: string, command: string): boolean => {
+  const [program, place, ...others] = tokenizeShellCommand(command) ?? [];
+  return (
+    program === "cd" && !!place && others.length === 0 && path.resolve(folder, place) === path.resolve(folder)
+  );
+};
 
 /**
  * Answers a command that only looks at files as the tools for that do: no program starts, so nobody is asked.
  * Nothing for any other command.
  */
-export async function lookAround(command: string, context: ToolContext): Promise<ToolResult | undefined> {
-  const commands = command.split("&&").map((each) => readCommand(each.replace(WITHOUT_ERRORS, "")));
+export async function lookAround(
+  command: string,
+  context: ToolContext,
+  tools = LOCAL,
+): Promise<ToolResult | undefined> {
+  const { cwd, settings } = context.turn.session;
+  const folder = settings.cloud?.directory ?? cwd;
+  const parts = partsOf(command, "&&").filter((each, index) => index > 0 || !staysIn(folder, each));
+  const readLook = (each: string) => (settings.cloud ? undefined : readGitLook(each));
+  const commands = parts.map((each) => readLook(each) ?? readCommand(each.replace(WITHOUT_ERRORS, "")));
   // The shell goes no further when `grep` finds nothing.
-  const goesOn = commands.slice(0, -1).every((each) => each?.program !== "grep");
+  const goesOn = commands
+    .slice(0, -1)
+    .every((each) => each && ("filters" in each ? each.filters.length === 0 : each.program !== "grep"));
   const looks = commands.filter((each) => each !== undefined);
-  if (!goesOn || looks.length < commands.length) return undefined;
+  if (!goesOn || looks.length === 0 || looks.length < commands.length) return undefined;
   const results: ToolResult[] = [];
   for (const each of looks) {
-    const result = await look(each, context);
+    const result = await ("filters" in each ? lookIntoGit(each, context) : look(each, context, tools));
     if (!result) return undefined;
     results.push(result);
+    if ("hasFailed" in result) break;
   }
   // For a file outside the folder, people have been asked already.
   if (!context.permits.isChecked) await context.permits.check();
@@ -188,6 +230,6 @@ export async function lookAround(command: string, context: ToolContext): Promise
     text: results.map(({ text }) => text).join("\n"),
     shown: results.map(({ text, shown = text }) => shown).join("\n"),
     images: joined(results.map(({ images }) => images)),
-    resources: { sources: joined(results.map(({ resources }) => resources?.sources)) },
+    resources: resourcesOf(results),
   };
 }

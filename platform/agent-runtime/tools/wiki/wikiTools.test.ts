@@ -1,11 +1,11 @@
 import { symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import {
-  CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
   CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
   CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
   CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import { CHECK_REQUEST_METHOD } from "@corvane/client-sdk/toolCalls/checkRequest.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { INTERNAL_ERROR, RequestFailure } from "../../protocol/connection.ts";
@@ -44,7 +44,7 @@ test("notes are searched without asking, and nothing else outside the folder is"
   // The user has closed the wiki.
   await prompt("And now?", { requester });
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
-    [`Read ${other}/b.md`, `Write ${wiki}/new.md`, `Read ${wiki}/a.md`].map(
+    [`Read files in ${other}`, `Write ${wiki}/new.md`, `Read files in ${wiki}`].map(
       (title) => `${title} (outside the working folder)`,
     ),
   );
@@ -109,7 +109,7 @@ test("a list and a note go on from what they began with, and saving is asked for
       ],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md" }],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md", offset: 4, repositoryId: id, version }],
-      [CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD, { page: 1, pageSize: 1 }],
+      [CHECK_REQUEST_METHOD, { method: CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, params: { parentPath: "" } }],
       ["session/request_permission", expect.anything()],
       [
         CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
@@ -119,13 +119,16 @@ test("a list and a note go on from what they began with, and saving is asked for
   );
 });
 
-test("without a wiki, nobody is asked to allow that something is saved there", async () => {
+test.each([
+  ["REPOSITORY_NOT_FOUND", "create or choose one"],
+  ["ENTRY_UNAVAILABLE", "no folder Plans"],
+])("where saving fails with %s, nobody is asked to allow it", async (code, advice) => {
   const { cwd, runtime, settings, toolResults } = await startConversation(
-    [{ tool: "wiki_write", input: { title: "Plan", markdown: "Text" } }, "Done."],
+    [{ tool: "wiki_write", input: { title: "Plan", markdown: "Text", folder: "Plans" } }, "Done."],
     {
       answer() {
-        throw new RequestFailure(INTERNAL_ERROR, "Wiki 目录读取失败", {
-          details: "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND",
+        throw new RequestFailure(INTERNAL_ERROR, "WORKBENCH_REQUEST_REFUSED", {
+          details: `DESKTOP_PERSONAL_WIKI_${code}`,
         });
       },
     },
@@ -133,6 +136,6 @@ test("without a wiki, nobody is asked to allow that something is saved there", a
   const _meta = { corvane: { personalWikiWrite: { version: 1 } } };
   await runtime.call("initialize", { clientCapabilities: { _meta } });
   await runtime.prompt(await runtime.open(cwd, settings), "Save that");
-  expect(toolResults()).toEqual([expect.stringContaining("create or choose one")]);
+  expect(toolResults()).toEqual([expect.stringContaining(advice)]);
   expect(runtime.requests).toHaveLength(1);
 });

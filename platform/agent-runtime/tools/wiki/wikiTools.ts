@@ -15,7 +15,7 @@ import { keepOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts"
 import { normalizeLocalFileReference, shownPictures } from "@corvane/client-sdk/text/linkTargets.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
-import { callHost, HostFailure } from "../callHost.ts";
+import { callHost, checkHost, HostFailure } from "../callHost.ts";
 import { showFiles, showFilesHere } from "../files/namedFile.ts";
 import { visibleName } from "../files/visibleName.ts";
 import { count, optional, text } from "../input.ts";
@@ -124,21 +124,21 @@ export const wikiFolders = defineTool({
   },
 });
 
+const NO_FOLDER = "DESKTOP_PERSONAL_WIKI_ENTRY_UNAVAILABLE";
 const NO_WIKI = /_REPOSITORY_(?:NOT_FOUND|LOCATION_DENIED|UNAVAILABLE)$/;
 
 /** Nobody is asked to allow what can't be done. */
-async function requireWiki(context: ToolContext): Promise<void> {
+async function requireWiki(context: ToolContext, method: string, parentPath: string): Promise<void> {
   try {
-    const query = { page: 1, pageSize: 1 };
-    await callHost(
-      context,
-      CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
-      query,
-      workbenchWikiDirectoriesSchema,
-    );
+    await checkHost(context, method, { parentPath });
   } catch (failure) {
-    // Whatever else is wrong, the attempt itself will tell.
-    if (!(failure instanceof HostFailure && NO_WIKI.test(failure.hostCode ?? ""))) return;
+    const { hostCode = "" } = failure instanceof HostFailure ? failure : {};
+    if (hostCode === NO_FOLDER)
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        `The wiki has no folder ${parentPath}. Without one, it is saved in the wiki itself.`,
+      );
+    if (!NO_WIKI.test(hostCode)) throw failure;
     throw new ToolFailure(
       "TOOL_WIKI_NOT_CHOSEN",
       "The user has no wiki open, so nothing can be saved there. Tell them to create or choose one on the page “Personal wiki”, and to ask again then.",
@@ -147,8 +147,12 @@ async function requireWiki(context: ToolContext): Promise<void> {
 }
 
 /** Nothing gets into the user's notes without their consent. */
-async function save(context: ToolContext, method: string, params: ValueRecord) {
-  await requireWiki(context);
+async function save(
+  context: ToolContext,
+  method: string,
+  params: ValueRecord & { readonly parentPath: string },
+) {
+  await requireWiki(context, method, params.parentPath);
   await context.permits.require("action");
   const { path, repositoryName } = await callHost(context, method, params, workbenchWikiWrittenSchema);
   return { text: `Saved in the wiki “${visibleName(repositoryName)}” as ${visibleName(path)}.`, shown: path };

@@ -54,6 +54,8 @@ import {
 } from "./usage.ts";
 
 const HEALTH_CHECK_TIMEOUT_MS = 30_000;
+/** For whoever judges by it. */
+const WORK_IS_MISSING = "What the employee was asked and has found is missing here.";
 
 /** Every new execution passes here, whichever domain enqueues or retries it. */
 function admit(
@@ -175,9 +177,10 @@ export const agentRuns = controlPlaneModule({
       const employee = requireEmployee(plane, caller, employeeId, "USE");
       const known = evaluationId && evaluations.find(plane, caller, evaluationId);
       if (known && known.passed && known.employeeId === employee.id) return;
-      const message = { query: "", answer: content, evidence: "", purpose: "MESSAGE_DELIVERY" } as const;
-      const { passed } = await evaluateReply(plane, caller, employee, message);
-      if (!passed) throw new ApiError(422, "EMPLOYEE_REPLY_EVALUATION_REJECTED");
+      const message = { query: "", answer: content, evidence: WORK_IS_MISSING };
+      const purpose = "MESSAGE_DELIVERY";
+      const { passed, reasons } = await evaluateReply(plane, caller, employee, { ...message, purpose });
+      if (!passed) throw new ApiError(422, "EMPLOYEE_REPLY_EVALUATION_REJECTED", { reasons });
     }),
     provide(executionWorkers, (plane) => ({
       workspaceOf: (id) =>

@@ -383,7 +383,8 @@ test("what a digital employee writes to people has to pass its checks", async ()
       attachments: [],
       idempotencyKey: content,
     });
-  const refused = { code: "EMPLOYEE_REPLY_EVALUATION_REJECTED" };
+  const reasons: unknown = [expect.stringContaining("访问密钥")];
+  const refused = { code: "EMPLOYEE_REPLY_EVALUATION_REJECTED", details: { reasons } };
   await expect(write("It is ghp_Zk3vQ9xW1mT7bR5nYc8LdJ2hPf6sGa4uKe0Ri")).rejects.toMatchObject(refused);
   await write("Hi");
   expect(await lines(id)).toEqual([["Payroll", "Hi"]]);

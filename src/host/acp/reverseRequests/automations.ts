@@ -4,6 +4,7 @@ import {
   CORVANE_MANAGE_AUTOMATION_METHOD,
 } from "@corvane/client-sdk/automations/agentMethods.ts";
 import { AUTOMATION_LIMITS as LIMITS } from "@corvane/client-sdk/automations/definition.ts";
+import { readFoldersSchema } from "@corvane/client-sdk/automations/readFolders.ts";
 import { connectorUsesSchema } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isOneOf, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -40,6 +41,7 @@ const KEYS: readonly string[] = [
   "executorId",
   "executorName",
   "connectorUse",
+  "readFolders",
   "idempotencyKey",
 ];
 
@@ -99,6 +101,7 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       executorName: name,
       reuseConversation,
       connectorUse,
+      readFolders,
     } = params;
     if (!isOneOf(executionEnvironment, ["local", "cloud"])) return refuse(INVALID);
     const create = host?.automationCreator?.createAutomationFromWorkbench;
@@ -120,6 +123,7 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       showInWorkspace: readProtocolBoolean(params["showInWorkspace"], INVALID),
       ...executor,
       ...(connectorUse !== undefined && { connectorUse: parse(connectorUsesSchema, connectorUse, INVALID) }),
+      ...(readFolders !== undefined && { readFolders: parse(readFoldersSchema, readFolders, INVALID) }),
       idempotencyKey: read("idempotencyKey", LIMITS.idempotencyKey),
       // Never the agent's choice: an automation works only where the user has let this conversation work. In a room's
       // folder, though, everybody would get what its conversations, which are its creator's alone, leave there.

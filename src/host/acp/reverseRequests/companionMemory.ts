@@ -7,6 +7,7 @@ import {
   CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
 } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import type { UsersOwn } from "@corvane/client-sdk/toolCalls/usersOwn.ts";
 import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
 import { createTranslator, isSupportedLocale } from "@corvane/localization";
 import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
@@ -68,12 +69,12 @@ const confirmFacts =
 
 const receiveCompanionMemoryAccessRequest = (
   method: string,
-  changes: boolean,
+  usersOwn: UsersOwn,
   keys: readonly string[],
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
 ): ReverseRequest => ({
   method,
-  usersOwn: { tells: "private", changes },
+  usersOwn,
   // A question must not outlive its turn.
   kind: "file",
   refusals: { invalid: REQUEST_INVALID, foreign: MISMATCH },
@@ -88,7 +89,7 @@ const writingSource = ({ turn }: ToolCall) =>
 
 const search = receiveCompanionMemoryAccessRequest(
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
-  false,
+  { tells: "private", changes: false },
   ["query", "limit"],
   ({ params: { query, limit } }, { workspaceId, memory }) =>
     memory.searchWorkbenchMemories(workspaceId, {
@@ -99,7 +100,8 @@ const search = receiveCompanionMemoryAccessRequest(
 
 const add = receiveCompanionMemoryAccessRequest(
   CORVANE_ADD_COMPANION_MEMORY_METHOD,
-  true,
+  // Whoever remembers something tells nothing of what was remembered before.
+  { tells: "personal", changes: true },
   ["content"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
@@ -111,7 +113,7 @@ const add = receiveCompanionMemoryAccessRequest(
 
 const remove = receiveCompanionMemoryAccessRequest(
   CORVANE_DELETE_COMPANION_MEMORY_METHOD,
-  true,
+  { tells: "private", changes: true },
   ["id", "ids"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
@@ -131,7 +133,7 @@ const receiveCompanionMemoryRequest = (
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
 ): ReverseRequest => ({
   method,
-  usersOwn: { tells: "private", changes },
+  usersOwn: { tells: "personal", changes },
   kind: "file",
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE")),

@@ -1,5 +1,6 @@
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
-import { isRecord, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isTextList, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { REQUEST_FAILED } from "../protocol.ts";
 
 /** Builds the error response for a failed request. */
@@ -9,7 +10,11 @@ const MAXIMUM_DETAILS = 2000;
 
 /** Failed requests to the control plane are records with a code and a description. */
 function agentRunErrorText(failure: unknown): string {
-  if (failure instanceof Error) return failure.message;
+  if (failure instanceof Error) {
+    // What was refused for its words can be written once more.
+    const reasons = failure instanceof ControlPlaneFailure && valueAt(failure.details, "reasons");
+    return [failure.message, ...(isTextList(reasons) ? reasons : [])].join(": ");
+  }
   if (!isRecord(failure)) return String(failure);
   const { code, detail, message, title } = failure;
   const [what = "", description = ""] = [[code], [detail, message, title]].map((texts) =>

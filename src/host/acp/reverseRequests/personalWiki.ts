@@ -99,6 +99,18 @@ const receivePersonalWikiDocumentReadRequest = reading(
     wiki.readWorkbenchWikiDocument(workspaceId, parseWorkbenchWikiReadRequest(request)),
 );
 
+/** What is saved tells nothing of what is there. */
+const saving: Pick<ReverseRequest, "usersOwn" | "check"> = {
+  usersOwn: { tells: "personal", changes: true },
+  check(call) {
+    const { workspaceId, wiki } = requireWiki(call, UNAVAILABLE);
+    return wiki.requireWorkbenchWikiFolder(
+      workspaceId,
+      readPersonalWikiParentPath(call.params["parentPath"]),
+    );
+  },
+};
+
 interface Note {
   readonly title: string;
   readonly parentPath: string;
@@ -141,7 +153,7 @@ async function save(
 
 const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
   method: CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
-  usersOwn: { tells: "private", changes: true },
+  ...saving,
   refusals: { invalid: WRITE_INVALID, foreign: MISMATCH },
   serve(call) {
     requireKeys(call, "title", "bodyMarkdown", "parentPath", "shown");
@@ -162,7 +174,7 @@ const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
 
 const receivePersonalWikiConversationArchiveRequest: ReverseRequest = {
   method: CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD,
-  usersOwn: { tells: "private", changes: true },
+  ...saving,
   refusals: { invalid: ARCHIVE_INVALID, foreign: MISMATCH },
   async serve(call) {
     requireKeys(call, "title", "parentPath", "includeProcess");
@@ -189,7 +201,7 @@ const receivePersonalWikiConversationArchiveRequest: ReverseRequest = {
 
 const receivePersonalWikiFileImportRequest: ReverseRequest = {
   method: CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD,
-  usersOwn: { tells: "private", changes: true },
+  ...saving,
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   async serve(call) {
     requireKeys(call, "sourcePath", "fileName", "parentPath", "shown");

@@ -35,9 +35,16 @@ export interface ReverseRequest {
     /** The error code if its turn ended meanwhile; without one the response is sent anyway. */
     readonly late?: string;
   };
+  /** Rejects if it can't be served now, whatever it is given: agents ask before they ask people. */
+  readonly check?: (call: ToolCall) => Promise<void>;
   readonly serve: (call: ToolCall) => unknown;
   readonly failure: ErrorMapper;
 }
+
+export const usersOwnOf = async (
+  { usersOwn }: Pick<ReverseRequest, "usersOwn">,
+  params: ValueRecord,
+): Promise<UsersOwn> => (typeof usersOwn === "function" ? usersOwn(params) : usersOwn);
 
 /** Handles a request as the session's owner and always responds exactly once. */
 export async function handleRequest(
@@ -53,8 +60,7 @@ export async function handleRequest(
     const record = requireRecord(params, refusals.invalid);
     const { turn } = session;
     if (readSessionId(record["sessionId"]) !== session.sessionId || !turn) return refuse(refusals.foreign);
-    const own = typeof usersOwn === "function" ? await usersOwn(record) : usersOwn;
-    const refusal = refuseUsersOwn(own, { session, turn });
+    const refusal = refuseUsersOwn(await usersOwnOf({ usersOwn }, record), { session, turn });
     if (refusal) return write(session, { id, ...refusal });
     const result = await serve({ session, turn, params: record, signal });
     signal.throwIfAborted();

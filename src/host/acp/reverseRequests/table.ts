@@ -3,6 +3,7 @@ import { receiveAgentDelegateRefreshRequest } from "../delegation/refreshDelegat
 import { receiveAgentRunRequest } from "../delegation/runAgent.ts";
 import { receiveMediaAnalysisRequest } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
+import { requestCheck } from "./checkRequest.ts";
 import { receiveStepCheckRequest } from "./checkStep.ts";
 import { companionMemoryTools } from "./companionMemory.ts";
 import { receiveChatFileRequest } from "./openChatFile.ts";
@@ -20,28 +21,30 @@ import { receiveSpeechFileRequest } from "./transcribeAudio.ts";
 import { receiveWorkMessageSendRequest } from "./workMessages.ts";
 import { receiveWorkbenchUiRequest } from "./workbenchUi.ts";
 
+const requests: readonly ReverseRequest[] = [
+  receiveStepCheckRequest,
+  receiveOwnLoginsRequest,
+  receiveWorkbenchUiRequest,
+  receiveSpeechFileRequest,
+  receiveMediaAnalysisRequest,
+  receiveChatFileRequest,
+  receiveMediaGenerationRequest,
+  receiveCloudAttachmentDeliveryRequest,
+  receiveAgentRunRequest,
+  receiveAgentDelegateRefreshRequest,
+  ...employeeTools,
+  ...automationTools,
+  ...companionMemoryTools,
+  receiveKnowledgeToolRequest,
+  ...personalWikiTools,
+  ...skillTools,
+  receiveWorkMessageSendRequest,
+  receiveTodayHomeToolRequest,
+  receiveEmployeeScreenshotRequest,
+  ...keltTools,
+];
+
 /** Every request that an agent may send to the client, except permissions, which the user answers. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
-  [
-    receiveStepCheckRequest,
-    receiveOwnLoginsRequest,
-    receiveWorkbenchUiRequest,
-    receiveSpeechFileRequest,
-    receiveMediaAnalysisRequest,
-    receiveChatFileRequest,
-    receiveMediaGenerationRequest,
-    receiveCloudAttachmentDeliveryRequest,
-    receiveAgentRunRequest,
-    receiveAgentDelegateRefreshRequest,
-    ...employeeTools,
-    ...automationTools,
-    ...companionMemoryTools,
-    receiveKnowledgeToolRequest,
-    ...personalWikiTools,
-    ...skillTools,
-    receiveWorkMessageSendRequest,
-    receiveTodayHomeToolRequest,
-    receiveEmployeeScreenshotRequest,
-    ...keltTools,
-  ].map((request) => [request.method, request]),
+  [...requests, requestCheck(requests)].map((request) => [request.method, request]),
 );

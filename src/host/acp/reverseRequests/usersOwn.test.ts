@@ -60,6 +60,10 @@ const url = { source: "https://skills.example/tidy", conflictResolution: "FAIL" 
 
 /** Each request with what makes it do its work. A new one needs a row, and shows below what it reaches where. */
 const REQUESTS: Readonly<Record<string, readonly object[]>> = {
+  check_request: [
+    { method: "corvane/session/write_personal_wiki_note", params: { parentPath: "" } },
+    { method: "corvane/session/today_home_tool", params: { name: "corvane_create_reminder" } },
+  ],
   check_step: [{ toolCall: { toolCallId: "1", title: "Write", kind: "edit", rawInput: {} } }],
   // It only asks, and only where others read.
   use_own_logins: [{}],
@@ -226,7 +230,7 @@ test("in a room, where others read, agents reach nothing that is the user's own"
   );
 });
 
-test("on phones, agents reach neither memories, wiki nor private documents", async () => {
+test("on phones, agents read neither memories, wiki nor private documents, but save what is theirs", async () => {
   const { all, refusals } = await reachIn({ readers: "phone" });
   expect(refusals).toEqual(["TOOL_ONLY_IN_APP"]);
   expect([...(await reachIn({})).all].filter((call) => !all.has(call))).toEqual(
@@ -235,17 +239,11 @@ test("on phones, agents reach neither memories, wiki nor private documents", asy
       prepareDigitalEmployeeContext
       startEmployeeOrchestrationFromWorkbench
       searchWorkbenchMemories
-      addWorkbenchMemory
       deleteWorkbenchMemory
-      previewWorkbenchMemoryImport
-      importWorkbenchMemory
       knowledgeTool.invoke
       listWorkbenchWikiDirectories
       listWorkbenchWikiEntries
       readWorkbenchWikiDocument
-      writeWorkbenchWikiNote
-      readConversationArchive
-      importWorkbenchWikiFile
     `),
   );
 });

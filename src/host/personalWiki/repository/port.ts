@@ -184,6 +184,11 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
 
     searchRoot: (repository) => inRepository(repository, async (root) => root),
 
+    requireFolder: (repository, parentPath) =>
+      inRepository(repository, async (root) => {
+        await folderIn(root, parentPath);
+      }),
+
     readDocument: (repository, relative) =>
       inRepository(repository, (root) => readDocument(repository.id, root, relative)),
 
