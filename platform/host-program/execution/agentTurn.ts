@@ -12,6 +12,7 @@ import { WEB_SEARCH_VARIABLES } from "@corvane/client-sdk/modelProviders/webSear
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { OWN_LOGINS_DENIED, OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
+import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import type { StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -112,7 +113,7 @@ export class AgentTurn implements Peer {
       });
       if (this.#assignment.isJudged && result["stopReason"] === "end_turn") {
         const { evidence } = await agent.request("corvane/session/evidence", { sessionId });
-        this.evidence = String(evidence).slice(0, MAX_MESSAGE_LENGTH);
+        this.evidence = earlierText(String(evidence));
       }
       // Servers of tools could go on working in the folder, and end for certain only with the process.
       if (mcpServers.length === 0 && result["stopReason"] === "end_turn") {
