@@ -290,7 +290,9 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   });
   plane.sql.run`UPDATE conversations SET attempt_id = NULL WHERE id = ${conversation.id}`;
   announce(plane, conversation);
-  notify(plane, conversation, execution, (succeeded && text) || (execution.failureSafeMessage ?? ""));
+  // Whoever has stopped it knows.
+  if (execution.state !== "CANCELLED")
+    notify(plane, conversation, execution, (succeeded && text) || (execution.failureSafeMessage ?? ""));
   const { workspaceId, actorId } = conversation;
   try {
     plane.transaction(() => {
