@@ -3,12 +3,14 @@ import {
   needsItsComputer,
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../module.ts";
 import { lastSeenAt } from "../runtimeIdentity/registry.ts";
 import { runtimeRegistry, type RuntimeRegistration } from "../runtimeIdentity/services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
-import { executionResources } from "./services.ts";
+import { executionQueue, executionResources } from "./services.ts";
 import { selectExecutions, taskOf, type Execution } from "./store.ts";
 import { beginAnew, mayHaveActed } from "./transitions.ts";
 
@@ -99,6 +101,15 @@ export function computersFor(plane: ControlPlane, execution: Execution): Runtime
   const others = registry.list(workspaceId, requesterId).filter(isOn);
   return others.length > 0 && isMovable(plane, execution) ? others : [];
 }
+
+/** What a badge says of it, also while it waits for a computer that is off. */
+export const shownStateOf = (
+  plane: ControlPlane,
+  record: Pick<ExecutionRecord, "id"> & Parameters<typeof shownExecutionState>[0],
+): string =>
+  plane.service(executionQueue).awaitedComputer(record.id) === undefined
+    ? shownExecutionState(record)
+    : COMPUTER_AWAY;
 
 /** The name of the computer that it waits for, since that is off and no other one will do. */
 export function awaitedComputer(plane: ControlPlane, execution: Execution): string | undefined {

@@ -1,6 +1,5 @@
 import type { CollaborationStart } from "@corvane/client-sdk/controlPlane/operations/groupChatWork.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import { peopleLine } from "@corvane/client-sdk/groupChats/peopleLine.ts";
@@ -20,6 +19,7 @@ import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isFilledText, isSameId, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { agentDirectory } from "../../agents/services.ts";
+import { shownStateOf } from "../../executions/computers.ts";
 import { actAs } from "../../executions/queue.ts";
 import { filesToGoOnWith } from "../../executions/latestFiles.ts";
 import { executionQueue } from "../../executions/services.ts";
@@ -173,7 +173,7 @@ function enqueue(
   plane.sql.run`UPDATE chat_collaborations SET attempt_id = ${execution.id} WHERE id = ${id}`;
   showProgress(plane, { ...collaboration, attemptId: execution.id }, caller.workspaceId, {
     state: "STREAMING",
-    executionState: shownExecutionState(execution),
+    executionState: shownStateOf(plane, execution),
   });
 }
 
@@ -299,13 +299,11 @@ export function followCollaboration(plane: ControlPlane, execution: ExecutionRec
   const [collaboration] = selectCollaborations(plane, fragment`attempt_id = ${execution.id}`);
   if (!collaboration) return;
   const { workspaceId } = execution;
-  if (!isTerminalExecutionState(execution.state)) {
-    const isComputerOff = plane.service(executionQueue).awaitedComputer(execution.id) !== undefined;
+  if (!isTerminalExecutionState(execution.state))
     return showProgress(plane, collaboration, workspaceId, {
       state: "STREAMING",
-      executionState: isComputerOff ? COMPUTER_AWAY : shownExecutionState(execution),
+      executionState: shownStateOf(plane, execution),
     });
-  }
   if (execution.state !== "SUCCEEDED")
     return finish(
       plane,

@@ -343,6 +343,17 @@ test("neither a freeze nor a computer that sleeps takes time from what a run wai
   await reached(plane, id, "ask", "WAITING");
 });
 
+test("a step whose agent waits for a computer that is off says so", async () => {
+  const { plane, client, scope, draw, start, view } = await setUp();
+  await registerTestDesktop(plane, scope);
+  plane.sql.run`UPDATE runtime_registrations SET readiness = 'DRAINED'`;
+  const { id: agent_id } = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const work = ["ai-worker", { agent_id, task_template: "Sum up" }] as const;
+  const { id } = await start(await draw(graphOf({ begin: ["start"], work }, [["begin", "work"]])));
+  await reached(plane, id, "work", "WAITING");
+  expect(outputsOf(await view(id), "work")?.["status"]).toBe("COMPUTER_AWAY");
+});
+
 test("an agent works through the queue; a called flow and a local tool give their results", async () => {
   const { plane, client, own, scope, draw, start, view } = await setUp();
   await registerTestDesktop(plane, scope);

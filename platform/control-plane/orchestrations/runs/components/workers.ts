@@ -4,12 +4,13 @@ import {
   isTerminalExecutionState,
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
-import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
+import { COMPUTER_AWAY } from "@corvane/client-sdk/executions/status.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
+import { shownStateOf } from "../../../executions/computers.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
 import {
   executionQueue,
@@ -82,17 +83,16 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
   return executions;
 }
 
-const statusOf = ({ state, awaySince }: ExecutionRecord) => shownExecutionState({ state, awaySince });
-
 /** While the execution goes on, with what it waits for. */
 function progressOf({ plane }: NodeContext, execution: ExecutionRecord | undefined): ValueRecord {
   if (!execution) return {};
-  const request = listHumanRequests(plane, execution.id).find(({ status }) => status === "PENDING");
+  const { id, state, awaySince } = execution;
+  const request = listHumanRequests(plane, id).find(({ status }) => status === "PENDING");
   return {
-    task_id: execution.id,
-    status: statusOf(execution),
+    task_id: id,
+    status: shownStateOf(plane, { id, state, awaySince }),
     ...(request && { pending_input_request_id: request.requestId }),
-    ...(execution.waitsForModel && execution.state === "RUNNING" && WAITS_FOR_MODEL),
+    ...(execution.waitsForModel && state === "RUNNING" && WAITS_FOR_MODEL),
   };
 }
 
