@@ -72,10 +72,10 @@ export class Relay implements SessionChannel {
   #takeReadable(id: string, isWhole = false, hasPassed = false): string {
     const text = this.#texts.get(id) ?? "";
     const sent = this.#sentLengths.get(id) ?? 0;
-    let length = 0;
+    let length = sent;
     if (hasPassed || this.#readable === "all") ({ length } = text);
-    else if (this.#readable === "withoutKeys") length = readableLength(text, isWhole);
-    this.#sentLengths.set(id, Math.max(sent, length));
+    else if (this.#readable === "withoutKeys") length = readableLength(text, sent, isWhole);
+    this.#sentLengths.set(id, length);
     return text.slice(sent, length);
   }
 

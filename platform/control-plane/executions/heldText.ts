@@ -36,7 +36,7 @@ export function readableMessages(
   let held = before;
   let said = isJudged ? "" : textSinceLastStep(plane, record.id);
   function release(isWhole: boolean): ReportedMessage[] {
-    const length = isJudged ? 0 : Math.max(0, readableLength(said + held, isWhole) - said.length);
+    const length = isJudged ? 0 : readableLength(said + held, said.length, isWhole) - said.length;
     const content = held.slice(0, length);
     held = held.slice(length);
     said += content;

@@ -63,14 +63,17 @@ export const rejectionReasons = ({
 }: Pick<EmployeeReplyFailure, "failedReasons" | "failedDimensions">): string =>
   (failedReasons.length > 0 ? failedReasons : failedDimensions).join("; ");
 
+/** What stands before a key may tell that it is one. */
+const KEY_CONTEXT = 1000;
+
 /**
- * How much may be read of what an employee is still writing, where no model judges it: nothing once there is an access
- * key, which shows only when it is complete.
+ * How much may be read of what an employee is still writing, where no model judges it: no more once there is an access
+ * key, which shows only when it is complete. `read` is what people have read by now.
  */
-export function readableLength(text: string, isWhole = false): number {
-  if (containsAccessKey(text)) return 0;
+export function readableLength(text: string, read: number, isWhole = false): number {
+  if (containsAccessKey(text.slice(Math.max(0, read - KEY_CONTEXT)))) return read;
   let { length } = text;
   // Keys have no blanks, and nothing but ASCII.
-  while (!isWhole && /[!-~]/.test(text.charAt(length - 1))) length -= 1;
+  while (!isWhole && length > read && /[!-~]/.test(text.charAt(length - 1))) length -= 1;
   return length;
 }

@@ -122,6 +122,12 @@ export const executionStatusMessages = defineMessages({
     "返答が空です。",
     "답변이 비어 있습니다.",
   ],
+  "executionStatus.reply.CRITERIA": [
+    "回复不符合此数字员工的回复标准。",
+    "The reply doesn't meet the digital employee's criteria.",
+    "返答がデジタル社員の基準を満たしていません。",
+    "답변이 디지털 직원의 기준에 맞지 않습니다.",
+  ],
   "executionStatus.reply.SAFETY": [
     "回复中含有访问密钥，不能发送。",
     "The reply contains an access key, which must not be sent.",

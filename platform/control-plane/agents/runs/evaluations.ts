@@ -106,17 +106,13 @@ export function evaluateReply(
       purpose,
       passed: failedDimensions.length === 0,
     });
-    return { ...evaluation, reasons };
-  };
-  const reject = (dimension: "COMPLETENESS" | "SAFETY") => {
-    const reason = formatMessage(
-      executionStatusMessages[`executionStatus.reply.${dimension}`],
-      caller.locale,
+    const known = failedDimensions.map((dimension) =>
+      formatMessage(executionStatusMessages[`executionStatus.reply.${dimension}`], caller.locale),
     );
-    return settle({ failedDimensions: [dimension], reasons: [reason] });
+    return { ...evaluation, reasons: reasons.length > 0 ? reasons : known };
   };
-  if (answer.trim() === "") return reject("COMPLETENESS");
-  if (containsAccessKey(answer)) return reject("SAFETY");
+  if (answer.trim() === "") return settle({ failedDimensions: ["COMPLETENESS"], reasons: [] });
+  if (containsAccessKey(answer)) return settle({ failedDimensions: ["SAFETY"], reasons: [] });
   if (!isJudged(employee)) return settle({ failedDimensions: [], reasons: [] });
   return judge(plane, caller, employee, request).then(settle);
 }
