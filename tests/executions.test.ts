@@ -164,7 +164,8 @@ journey(
   "a step that is allowed long after the agent has given up its place is taken unasked",
   async ({ app }) => {
     const command: Reply = { tool: "run_command", input: { command: "echo allowed > report.md" } };
-    using provider = await provide(app, [command, command, "The report is ready."]);
+    // Its model doesn't repeat the step.
+    using provider = await provide(app, [command, "The report is ready."]);
     const { enqueue, untilState, queue } = await openExecutions(app);
     const { client, plane, workspace } = app;
     const id = enqueue("Write the report");
@@ -179,12 +180,22 @@ journey(
     write(plane, execution);
     await until("the place is free", () => requireExecution(plane, id).control.lease === undefined);
     expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
+    const log = () =>
+      plane.sql
+        .all`SELECT kind FROM execution_messages WHERE attempt_id = ${id} AND tool = 'run_command'`.map(
+        ({ kind }) => kind,
+      );
+    expect(log()).toEqual(["TOOL_CALL"]);
 
     await client.approveExecutionV1(workspace.tenantId, approvals()[0] ?? "", app.accessToken());
     await untilState(id, "SUCCEEDED");
     expect(queue.result(id)).toMatchObject({ files: [{ fileName: "report.md" }], omissions: [] });
     expect(approvals()).toHaveLength(1);
-    expect(JSON.stringify(provider.requests[1]?.messages)).toContain("It is allowed now");
+    expect(log()).toEqual(["TOOL_CALL", "TOOL_RESULT"]);
+    expect(provider.requests[1]?.messages.slice(-2)).toMatchObject([
+      { role: "tool", content: expect.not.stringContaining("hasn't been taken") },
+      { role: "user", content: expect.stringContaining("It is allowed now") },
+    ]);
   },
 );
 

@@ -59,12 +59,16 @@ export function describeCall(turn: Turn, { callable }: ToolSet, request: ToolReq
   }
 }
 
-/** Runs one tool call of the model, and reports it to the client from start to end. */
+/**
+ * Runs one tool call of the model, and reports it to the client from start to end. One that `isTakenUp` was begun before
+ * the work was interrupted.
+ */
 export async function callTool(
   turn: Turn,
   { all, callable }: ToolSet,
   request: ToolRequest,
   translate: Translate,
+  isTakenUp = false,
 ): Promise<ToolResult> {
   const { signal } = turn;
   const { id, name, input: json } = unwrapCall(request);
@@ -87,7 +91,7 @@ export async function callTool(
     if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);
     const prepared = tool.prepare(input, translate);
     const step = stepOf(tool, prepared);
-    turn.update(toolCall(id, { status: "in_progress", ...step }));
+    turn.update(toolCall(id, { status: "in_progress", isTakenUp, ...step }));
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
     signal.throwIfAborted();

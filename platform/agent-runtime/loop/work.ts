@@ -83,6 +83,8 @@ export class Work {
   async run(): Promise<TurnEnd> {
     const turn = this.#turn;
     await this.#prepare();
+    const early = await this.#takeUpCalls();
+    if (early && turn.closeSteering()) return early;
     for (let step = 0; ; step += 1) {
       // Each message of the user has the full number of steps.
       if (turn.takeSteering()) {
@@ -295,18 +297,28 @@ export class Work {
     return isCut ? this.#pause("max_tokens", this.#translate("longAnswer")) : { stopReason: "end_turn" };
   }
 
-  async #callTools(requests: ModelResponse["tools"]): Promise<TurnEnd | undefined> {
+  /** Whoever has allowed a step long after the agent had given up its place needn't hope that its model repeats it. */
+  async #takeUpCalls(): Promise<TurnEnd | undefined> {
+    const { openCalls } = this.#turn.session.conversation;
+    if (openCalls.length === 0) return undefined;
+    this.#tools = await toolsFor(this.#turn);
+    return this.#callTools(openCalls, true);
+  }
+
+  async #callTools(requests: ModelResponse["tools"], isTakenUp = false): Promise<TurnEnd | undefined> {
     const { session, signal } = this.#turn;
     const images: string[] = [];
     const step: string[] = [];
     let end: ToolResult | undefined;
-    for (const request of requests) {
+    for (const [index, request] of requests.entries()) {
       await session.remembered();
       signal.throwIfAborted();
       // The user's next message can answer only one delegation.
       const isOnHold = end && session.conversation.pendingDelegation;
       const startedAt = Date.now();
-      const result = isOnHold ? ON_HOLD : await callTool(this.#turn, this.#tools, request, this.#translate);
+      const result = isOnHold
+        ? ON_HOLD
+        : await callTool(this.#turn, this.#tools, request, this.#translate, isTakenUp && index === 0);
       session.record("tool.finished", { id: request.id, output: result.text });
       if (!isOnHold) await noteLook(this.#turn, request, result.text, startedAt);
       step.push(request.name, request.input, result.text);

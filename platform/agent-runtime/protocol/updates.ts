@@ -49,6 +49,8 @@ export interface ToolReport {
   /** The execution that has done a delegated task. */
   readonly attemptId?: string;
   readonly squadRouting?: WorkbenchSquadRouting;
+  /** It was reported before the work was interrupted. */
+  readonly isTakenUp?: boolean;
 }
 
 export interface ContextUsage {
@@ -138,6 +140,7 @@ function toolFields(id: string, report: ToolReport): object {
       awaitingUserInput: awaitsUser,
       executionAttemptId: report.attemptId,
       squadRouting: report.squadRouting,
+      takenUp: report.isTakenUp || undefined,
       resourceDelta: resources && { version: 1, ...resources },
     }),
   };

@@ -61,6 +61,7 @@ const WITHHELD_REQUEST = `[A message of the user ${WITHHELD}`;
 const WITHHELD_RESULT = `[What this tool gave ${WITHHELD}`;
 const WITHHELD_ANSWER = `[Your latest answer ${WITHHELD}`;
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
+const NOT_TAKEN = "This step waited for permission, and hasn't been taken.";
 const WAS_STOPPED = `The user has stopped the work on what they had asked before this: ${NO_LONGER_WANTED}.`;
 const TAKEN_BACK =
   "What was said from here on is left out, because a part of it was taken back. What still stands comes again, or is this:";
@@ -416,6 +417,8 @@ export class Conversation {
   readonly #delegates = new Map<string, Conversation>();
   /** The calls that have no result yet. */
   readonly #openCalls = new Set<string>();
+  /** The one of them about which somebody is asked, and which has done nothing yet. */
+  #askedCall: string | undefined;
   readonly #course: Course;
   /** Whether the user's messages come here, and not to whoever has asked this agent. */
   readonly #isUsers: boolean;
@@ -433,6 +436,13 @@ export class Conversation {
   /** They are carried out one after the other. */
   get runningCall(): string | undefined {
     return this.#openCalls.values().next().value;
+  }
+
+  /** Those that were about to be carried out when the work on them was interrupted, and are now. */
+  get openCalls(): readonly ToolRequest[] {
+    return this.messages.flatMap((message) =>
+      message.role === "assistant" ? message.tools.filter(({ id }) => this.#openCalls.has(id)) : [],
+    );
   }
 
   /** What a sub-agent remembers of its own work in this conversation. */
@@ -529,6 +539,12 @@ export class Conversation {
         this.told.answered(textOf(data.text), delegate);
         break;
       }
+      case "tool.asked":
+        this.#askedCall = textOf(data.id);
+        break;
+      case "tool.answered":
+        this.#askedCall = undefined;
+        break;
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
@@ -791,12 +807,29 @@ export class Conversation {
 
   /** A result that comes when the model has long been told something else would change what it has read. */
   #finishTool(id: string, text: string): void {
-    if (this.#openCalls.delete(id)) this.messages.push({ role: "tool", id, text });
+    if (!this.#openCalls.delete(id)) return;
+    // Of a call that is taken up again, the message that has led to it stands there already.
+    let place = this.messages.findLastIndex(
+      (message) => message.role === "assistant" && message.tools.some((call) => call.id === id),
+    );
+    do place += 1;
+    while (this.messages[place]?.role === "tool");
+    this.messages.splice(place, 0, { role: "tool", id, text });
+  }
+
+  /** What has waited for permission has done nothing, and those behind it haven't begun. */
+  #endOpenCalls(isTakenUp: boolean): void {
+    let hasBegun = true;
+    for (const id of this.#openCalls) {
+      hasBegun &&= id !== this.#askedCall;
+      if (hasBegun || !isTakenUp) this.#finishTool(id, hasBegun ? INTERRUPTED : NOT_TAKEN);
+    }
+    this.#askedCall = undefined;
   }
 
   /** Returns whether it is the same as before, which hasn't come to its end. */
   #beginTurn(data: ValueRecord): boolean {
-    for (const id of this.#openCalls) this.#finishTool(id, INTERRUPTED);
+    this.#endOpenCalls(data.takesUpCalls === true);
     const words = orderIn(data);
     const last = this.messages.at(-1);
     const isAgain = words === this.unfinished && last !== undefined && !isRequest(last);

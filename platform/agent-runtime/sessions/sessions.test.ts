@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -21,6 +22,33 @@ const load = (sessionId: string, cwd: string, runtimeEnvironment: ValueRecord) =
   _meta: { corvane: { runtimeEnvironment } },
 });
 
+test.each([
+  { takesUpCalls: true, results: ["first", "second"] },
+  { takesUpCalls: false, results: Array(2).fill("This step waited for permission, and hasn't been taken.") },
+])(
+  "a step that waited for permission when its runtime ended has done nothing, and can be taken up: $takesUpCalls",
+  async ({ takesUpCalls, results }) => {
+    const run = (text: string) => ({ tool: "run_command", input: { command: `sh -c 'echo ${text}'` } });
+    const first = await startConversation([[run("first"), run("second")], "Done."], {
+      answer: () => new Promise(() => {}),
+    });
+    const { cwd, session, settings, model } = first;
+    void first.prompt("Greet").catch(() => undefined);
+    await first.runtime.until(() => first.runtime.requests.length > 0);
+    first.runtime.child.stdin?.end();
+    await once(first.runtime.child, "close");
+
+    const runtime = await startRuntime({ answer: permit("allow_once") });
+    await runtime.call("session/load", load(session, cwd, settings));
+    await runtime.prompt(session, "Go on", { takesUpCalls });
+    expect(model.requests).toHaveLength(2);
+    expect(model.requests[1]?.messages.slice(-3).map(({ content }) => content)).toEqual([
+      ...results.map((text) => expect.stringContaining(text)),
+      "Go on",
+    ]);
+  },
+);
+
 test("a killed runtime resumes where it stopped, and repeats nothing", async () => {
   const first = await startConversation(
     [
@@ -34,7 +62,12 @@ test("a killed runtime resumes where it stopped, and repeats nothing", async () 
   const { cwd, home, session, settings, model } = first;
   await first.prompt("My colour is blue");
   void first.prompt("Note it down").catch(() => undefined);
-  await first.runtime.until(() => JSON.stringify(first.runtime.updates).includes("sleep 600"));
+  // By then it was allowed.
+  await first.runtime.until(() =>
+    first.runtime.updates.some(
+      ({ sessionUpdate, status }) => sessionUpdate === "tool_call_update" && status === "in_progress",
+    ),
+  );
   first.runtime.child.kill("SIGKILL");
   const log = logOf(home, cwd, session);
   await appendFile(log, '{"type":"torn');

@@ -102,7 +102,7 @@ export class Permits {
     this.#checked = { ...checked, isReviewed: false };
     if (!this.#turn.prompt.checksSteps) return false;
     const toolCall = await this.#describe(title, await readFacts?.());
-    const response = await this.#turn.request(CHECK_STEP_METHOD, { toolCall });
+    const response = await this.#request(CHECK_STEP_METHOD, { toolCall });
     const { isAllowed, isReviewed = false, reason } = readStepVerdict(isRecord(response) ? response : {});
     if (!isAllowed) throw this.#refusal(reason ?? "This wasn't allowed. Go on without it.");
     this.#checked = { ...checked, isReviewed };
@@ -178,9 +178,19 @@ export class Permits {
     return permissionToolCall(this.#step.id, title, { ...this.#step, input });
   }
 
+  /** Until somebody has answered, the call has done nothing: it can be taken up when the work was interrupted. */
+  async #request(method: string, params: ValueRecord): Promise<unknown> {
+    const { session } = this.#turn;
+    session.record("tool.asked", { id: this.#step.id });
+    const response = await this.#turn.request(method, params);
+    session.record("tool.answered", { id: this.#step.id });
+    await session.remembered();
+    return response;
+  }
+
   async #ask(title: string, facts: object | undefined) {
     const translate = this.#translate;
-    const response = await this.#turn.request("session/request_permission", {
+    const response = await this.#request("session/request_permission", {
       toolCall: await this.#describe(title, facts),
       options: [
         { optionId: "allow_once", name: translate("allowOnce"), kind: "allow_once" },

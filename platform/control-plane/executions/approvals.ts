@@ -247,6 +247,18 @@ export function requestApproval(plane: ControlPlane, execution: Execution, reque
   enterState(plane, execution, "AWAITING_APPROVAL");
 }
 
+/** Its agent has given up its place, or is just about to. */
+export const isAway = ({ control: { lease } }: Execution): boolean => !lease || lease.directives.pause;
+
+/** The call that has waited for it has no result yet, and its agent will report none. */
+function endCall(plane: ControlPlane, execution: Execution, { action }: ApprovalRecord): void {
+  const latest = plane.sql.get`SELECT tool FROM execution_messages
+    WHERE attempt_id = ${execution.record.id} AND kind = 'TOOL_CALL' ORDER BY seq DESC`;
+  if (latest?.["tool"] !== action) return;
+  const content = JSON.stringify({ status: "failed", text: "" });
+  appendMessages(plane, execution, [{ kind: "TOOL_RESULT", tool: action, content }]);
+}
+
 /** Closes the execution's pending approval, if it has one. Leaves its state to the caller. */
 export function closeApproval(plane: ControlPlane, execution: Execution, decision: Decision): void {
   const pending = pendingApproval(plane, execution.record.id);
@@ -264,4 +276,5 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
   });
   const content = JSON.stringify({ approvalId, status, reviewer, reason });
   appendMessages(plane, execution, [{ kind: "APPROVAL_RESOLVED", content }]);
+  if (status !== "APPROVED" && isAway(execution)) endCall(plane, execution, closed);
 }

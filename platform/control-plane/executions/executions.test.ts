@@ -412,8 +412,15 @@ test("what was allowed while an agent was away lets it take no other step", asyn
   await report(lease, 2, { outcome: { type: "SUSPENDED", sessionId: "s" } });
   await client.approveExecutionV1(scope.tenantId, approval.approvalId, scope.accessToken);
   const other = { ...approval, approvalId: randomUUID(), target: "rm new-list.txt" };
-  await report(await run(), 1, { approval: other });
+  const next = await run();
+  expect(next.resume?.takesUpCalls).toBe(true);
+  await report(next, 1, { approval: other });
   expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
+
+  // What was allowed and isn't done stands beside the result.
+  await client.approveExecutionV1(scope.tenantId, other.approvalId, scope.accessToken);
+  await report(next, 2, { outcome: { type: "SUCCEEDED", response: "Done." } });
+  expect(queue.result(id).omissions).toEqual([{ reason: "NOT_TAKEN", tool: "run_command", count: 1 }]);
 });
 
 test("time in which nothing could work counts in no limit", async () => {

@@ -224,6 +224,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
       sessionId: resume.sessionId,
       userText: resume.userText ?? "",
       writtenAt: resume.answeredAt,
+      takesUpCalls: control.allowedStep !== undefined,
       // "As Bob says" is an answer, too.
       response: backgroundNow ? withBackground(backgroundNow, resume.response ?? GO_ON) : resume.response,
     },

@@ -15,6 +15,7 @@ import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
+import { requireApproval } from "./approvals.ts";
 import { recordOf, taskOf, type Execution } from "./store.ts";
 
 /** Some of its files were too many or too large, or the workspace's rules kept them back. */
@@ -26,8 +27,15 @@ const lacksFiles = ({ sql }: ControlPlane, { record: { id } }: Execution): boole
 /** What an execution was refused or could not deliver. */
 export const omissionsOf = (plane: ControlPlane, execution: Execution): Omission[] => [
   ...withheldSteps(plane, execution),
+  ...untakenSteps(plane, execution),
   ...(lacksFiles(plane, execution) ? [{ reason: "UNKNOWN" } as const] : []),
 ];
+
+/** What was allowed after its agent had given up its place, and wasn't done all the same. */
+const untakenSteps = (plane: ControlPlane, { control: { allowedStep } }: Execution): Omission[] =>
+  allowedStep
+    ? [{ reason: "NOT_TAKEN", tool: requireApproval(plane, allowedStep.approvalId).action, count: 1 }]
+    : [];
 
 /** The steps that its agent was not allowed to take, or about which nobody answered. */
 function withheldSteps(plane: ControlPlane, { record: { id } }: Execution): Omission[] {

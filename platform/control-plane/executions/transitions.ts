@@ -13,7 +13,7 @@ import { deleteFilesOf } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
-import { closeApproval, pendingApproval, type Decision } from "./approvals.ts";
+import { closeApproval, isAway, pendingApproval, type Decision } from "./approvals.ts";
 import { holdText } from "./heldText.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
@@ -126,9 +126,9 @@ function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSu
   }
 }
 
-/** Told to an agent that comes back to its session, where the step stands without an outcome. */
+/** Told to an agent that comes back to its session. What is allowed has been done there before it reads this. */
 const DECIDED: Readonly<Record<Exclude<ApprovalStatus, "PENDING">, string>> = {
-  APPROVED: "It is allowed now: take exactly the same step again, and go on.",
+  APPROVED: "It is allowed now: see what came of it, and go on.",
   DENIED: "It isn't allowed. Don't try it in another way: go on without it.",
   REVISION_REQUESTED: "It isn't allowed like that. Change it as they say, and go on.",
   EXPIRED: "Nobody has answered, so go on without it.",
@@ -142,9 +142,7 @@ export function decideApproval(plane: ControlPlane, execution: Execution, decisi
   const isAllowed = decision.status === "APPROVED";
   closeApproval(plane, execution, decision);
   control.awaitedStep = undefined;
-  // It has given up its place, or is just about to.
-  const isAway = !lease || lease.directives.pause;
-  if (isAway && isAllowed && step !== undefined && approvalId !== undefined)
+  if (isAway(execution) && isAllowed && step !== undefined && approvalId !== undefined)
     control.allowedStep = { step, approvalId };
   if (lease) {
     control.hasEffects ||= isAllowed;
@@ -152,7 +150,7 @@ export function decideApproval(plane: ControlPlane, execution: Execution, decisi
     return enterState(plane, execution, "RUNNING");
   }
   const verdict = decision.status === "PENDING" ? "" : DECIDED[decision.status];
-  const response = ["Your last step waited for permission, and hasn't been taken.", verdict, decision.reason];
+  const response = ["Your last step waited for permission.", verdict, decision.reason];
   // One yes opens all pages, whichever the agent now reads first.
   const userText = isAllowed && action === "web_fetch" ? pagesIn(target).join("\n") : "";
   control.resume &&= { ...control.resume, response: response.filter(Boolean).join(" "), userText };

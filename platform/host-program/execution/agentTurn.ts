@@ -147,7 +147,9 @@ export class AgentTurn implements Peer {
       throw new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`);
     }
     const action = String(extensionOf(toolCall)["toolName"]);
+    this.transcript.asked = toolCall["toolCallId"];
     const verdict = await this.#judge(action, toolCall, isCheck);
+    this.transcript.asked = undefined;
     return isCheck ? verdict : choose(verdict);
   }
 

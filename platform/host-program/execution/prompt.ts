@@ -123,6 +123,7 @@ export function promptFor(
         approval: approvalPolicy,
         checksSteps: true,
         unwatched: isUnwatched,
+        takesUpCalls: isResumed && resume?.takesUpCalls,
         timeLimitMs: Math.max(0, (timeoutMs ?? DEFAULT_EXECUTION_TIMEOUT_MS) - elapsedMs),
         userText: isResumed ? resume?.userText : userTextOf(assignment),
         writtenAt: isResumed ? resume?.writtenAt : assignment.writtenAt,

@@ -31,6 +31,8 @@ const textOf = (block: unknown): string => (isRecord(block) && isString(block["t
 /** Turns the agent's session updates into execution messages, and keeps what the outcome needs. */
 export class Transcript {
   questions: z.infer<typeof humanQuestionsSchema> = [];
+  /** The call about which somebody is asked. If the agent stops meanwhile, it has no result yet. */
+  asked: unknown;
   readonly #lease: Pick<Lease, "append" | "count" | "summarize">;
   /** By id, in their order: those since the last tool call, and those that are still written. */
   readonly #messages = new Map<unknown, { text: string; phase: unknown }>();
@@ -81,7 +83,7 @@ export class Transcript {
     if (said !== "") this.#lease.append({ kind: "TEXT", content: said });
   }
 
-  #tool(update: ValueRecord, { toolName, awaitingUserInput }: ValueRecord): void {
+  #tool(update: ValueRecord, { toolName, awaitingUserInput, takenUp }: ValueRecord): void {
     const { toolCallId, title, status, rawInput, rawOutput, content } = update;
     if (awaitingUserInput === true && isRecord(rawInput)) {
       this.questions = tryParse(humanQuestionsSchema, rawInput["questions"]) ?? [];
@@ -94,11 +96,14 @@ export class Transcript {
       if (STATUS_TOOLS.has(tool)) return this.#lease.append({ kind: "PROGRESS", tool, content: summary });
       for (const [id, { phase }] of this.#messages) if (phase !== undefined) this.#messages.delete(id);
       this.#openTools.set(toolCallId, tool);
+      // The log has had it since before the agent stopped.
+      if (takenUp === true) return;
       this.#lease.count({ toolCalls: 1 });
       this.#lease.append({ kind: "TOOL_CALL", tool, content: loggedJson(rawInput ?? {}) });
     }
     const tool = this.#openTools.get(toolCallId);
     if (tool === undefined || (status !== "completed" && status !== "failed")) return;
+    if (toolCallId === this.asked) return;
     this.#openTools.delete(toolCallId);
     const blocks = recordsIn(content);
     const text = blocks.map((block) => textOf(block["content"])).join("\n");

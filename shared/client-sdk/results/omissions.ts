@@ -7,7 +7,7 @@ import { isOneOf, valueAt } from "../validation/values.ts";
 import type { ToolFailureCode } from "../workbench/toolFailures.ts";
 
 /** Steps that an agent wanted to take. */
-const STEP_REASONS = ["REFUSED", "UNANSWERED", "UNATTENDED"] as const;
+const STEP_REASONS = ["NOT_TAKEN", "REFUSED", "UNANSWERED", "UNATTENDED"] as const;
 
 export const OMISSION_REASONS = [
   ...STEP_REASONS,

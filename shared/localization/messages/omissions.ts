@@ -4,6 +4,12 @@ import { defineMessages } from "./define.ts";
 export const omissionMessages = defineMessages({
   /** In place of "Completed". */
   "omission.completed": ["部分完成", "Partly done", "一部完了", "일부 완료"],
+  "omission.NOT_TAKEN": [
+    "有 {count} 个步骤已获允许，但没有执行：{kinds}",
+    "{count, plural, one {# step was allowed, but not taken} other {# steps were allowed, but not taken}}: {kinds}",
+    "{count} 件の操作は許可されましたが、実行されませんでした：{kinds}",
+    "단계 {count}개가 허용되었지만 실행되지 않았습니다: {kinds}",
+  ],
   "omission.REFUSED": [
     "有 {count} 个步骤被拒绝：{kinds}",
     "{count, plural, one {# step was refused} other {# steps were refused}}: {kinds}",
