@@ -54,9 +54,9 @@ function startSweeping(plane: ControlPlane) {
     keeper.total();
     judgeReplies(plane, stopped.signal);
     timeOutOverdue(plane);
-    forgetNoted(plane);
     if (hasMemberLeft) stopForFormerMembers(plane);
     hasMemberLeft = false;
+    forgetNoted(plane);
   });
   return async () => {
     stopped.abort();
