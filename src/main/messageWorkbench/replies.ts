@@ -34,7 +34,9 @@ interface ReplyTargets {
 export interface ReplyDraft {
   readonly agentId: string;
   content: string;
-  /** What brings the answers of several together. */
+  /** Somebody else has said it in the agent's place, such as the one who leads. */
+  isByOther: boolean;
+  /** What brings the answers of several together, by the one who leads. */
   closing?: string | undefined;
   readonly messages: AgentMessageEntry[];
 }
@@ -70,8 +72,11 @@ export function messageExecutionReplies(history: readonly StructuredHistoryEntry
   for (const entry of answers) {
     const agentId = entry.actor ? agentOf(entry.actor.id) : leader;
     if (agentId === undefined) continue;
-    const reply = replies.get(agentId) ?? { content: "", messages: [] };
-    if (entry.text.trim()) reply.content = entry.text;
+    const reply = replies.get(agentId) ?? { content: "", isByOther: false, messages: [] };
+    if (entry.text.trim()) {
+      reply.content = entry.text;
+      reply.isByOther = entry.actor?.id.toLowerCase() !== agentId;
+    }
     reply.messages.push(entry);
     replies.set(agentId, reply);
   }

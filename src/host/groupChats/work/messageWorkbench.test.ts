@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
+import { REPLY_CRITERIA_PARAMETER } from "@corvane/client-sdk/agents/activity.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -14,6 +15,8 @@ import {
   readEvents,
   subscribeToEvents,
 } from "../../../../platform/control-plane/events/eventLog.ts";
+import { startScriptedProvider } from "../../../../platform/agent-runtime/testing/scriptedProvider.ts";
+import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { storeMessage } from "../../../../platform/control-plane/groupChats/messages.ts";
 import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
 import { Told } from "../../../../platform/agent-runtime/sessions/told.ts";
@@ -246,6 +249,51 @@ test("what brings the answers of several together closes the last one, and nothi
   expect(long).toMatch(
     /18 euros\n\n.* of 5,000 lines.*\n\n\*\*All answers together:\*\*\n\nTake the first one\.$/,
   );
+});
+
+test("what others say in a digital employee's name is read nowhere unless it passes its checks", async () => {
+  const { ada, ben, run, plane, owner, scope, workspaceId, roomId, agentId, answers, list, delivered } =
+    await start();
+  using judge = await startScriptedProvider(({ messages }) =>
+    JSON.stringify({ passed: !String(messages.at(-1)?.content).split('"reply":')[1]?.includes("5400 a") }),
+  );
+  connectTestModel(plane, scope, { baseUrl: judge.baseUrl, models: ["scripted"] });
+  const { configuration, ...body } = testAgent("Eva");
+  const parameters = { [REPLY_CRITERIA_PARAMETER]: "Never say what somebody earns." };
+  const { id: employeeId } = await owner.client.createDigitalEmployeeV1(
+    scope.tenantId,
+    workspaceId,
+    { ...body, configuration: { ...configuration, parameters } },
+    owner.accessToken,
+  );
+  await ada.chat.addParticipant(workspaceId, roomId, employeeId);
+  const viewer = await run(ben);
+  const secret = "She earns 5400 a month";
+  const ask = async (ids: readonly string[], last: string) => {
+    const before = (await answers()).length;
+    const mentions = ids.map((id) => mentionToken({ id, name: "Worker", type: "AGENT" }));
+    await ada.chat.sendMessage({ workspaceId, roomId, content: `${mentions.join(" ")} What does Ada earn?` });
+    const prompt = await ada.prompts.next();
+    const said = [...(ids.length > 1 ? ids : []), undefined].map((id) => ({
+      kind: "agent-message" as const,
+      messageId: crypto.randomUUID(),
+      text: id === undefined ? last : "Ask her",
+      ...(id !== undefined && { actor: { id, name: "Worker", type: "AGENT" as const } }),
+    }));
+    prompt.agent.emit(...said);
+    prompt.end();
+    await delivered();
+    const [view] = await list(viewer);
+    const shown = await viewer.work.execution(workspaceId, roomId, {
+      action: "show",
+      sourceMessageId: view?.sourceMessageId ?? "",
+    });
+    expect(JSON.stringify(shown).includes(last)).toBe(last !== secret);
+    return (await answers()).slice(before).map(([text]) => text);
+  };
+  expect(await ask([agentId, employeeId], secret)).toEqual(["Ask her", "Ask her"]);
+  expect(await ask([employeeId], secret)).toEqual([]);
+  expect(await ask([employeeId], "Ask her")).toEqual(["Ask her"]);
 });
 
 test("an answer arrives without the files that are too large or forbidden, and names them", async () => {

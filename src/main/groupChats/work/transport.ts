@@ -285,6 +285,10 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     return { fileName, mediaType, bytes: Buffer.from(await readMessages(scope.api, older)) };
   },
   upload: async (owner, file) => (await uploadAttachment(core, await ownedContext(core, owner), file)).id,
+  async passes(owner, employeeId, reply) {
+    const { api } = await ownedContext(core, owner);
+    return (await api.evaluateEmployeeReplyV1(employeeId, reply)).passed;
+  },
   async update(owner, roomId, sourceMessageId, update) {
     const { api } = await ownedContext(core, owner);
     return desktopExecutionRequest(api.updateMessageExecutionV1(roomId, sourceMessageId, update));

@@ -63,6 +63,8 @@ export interface MessageExecutionBinding {
   /** Missing in older ones. */
   routedTargets?: readonly ParticipantTarget[];
   replyActors: Readonly<Record<string, string>>;
+  /** Those of the targets that are digital employees. Missing in older ones. */
+  readonly employeeIds?: readonly string[];
   /** Missing in older ones, whose turns find what everybody may read. */
   isOwnChat?: boolean;
   /** Missing in older ones. */

@@ -1,3 +1,4 @@
+import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
 import type {
   MessageExecutionRecord,
   MessageExecutionUpdate,
@@ -14,6 +15,8 @@ export interface MessageTransport {
   /** The bytes of a file that the room has. */
   download(owner: WorkbenchOwnerScope, file: RoomAttachment): Promise<MessageAttachment>;
   upload(owner: WorkbenchOwnerScope, file: MessageAttachment): Promise<string>;
+  /** Whether a digital employee may say that. */
+  passes(owner: WorkbenchOwnerScope, employeeId: string, reply: ReplyEvaluationRequest): Promise<boolean>;
   update(
     owner: WorkbenchOwnerScope,
     roomId: string,

@@ -21,6 +21,7 @@ import { isCutOff } from "../turns.ts";
 import { isActiveBinding, snapshotDigest, type MessageExecutionBinding } from "./binding.ts";
 import type { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
+import { isLeaders, withoutRejected } from "./replyChecks.ts";
 import { compactHistory, snapshotSession, turnHistory } from "./snapshots.ts";
 
 const MAX_UPDATE_ATTEMPTS = 3;
@@ -114,13 +115,16 @@ export class TurnPublisher {
     const turn = await this.readTurn(binding);
     const { session, history } = turn;
     if (turn.isCutOff || (await this.#journal.isWaiting(binding, history))) return;
-    const drafts = turn.state === "completed" ? messageExecutionReplies(history, binding) : [];
-    const isQuiet = drafts.length === 0 && (binding.unasked || history.some(isNoAnswer));
+    const given = turn.state === "completed" ? messageExecutionReplies(history, binding) : [];
+    const drafts = await withoutRejected(this.#setup, binding, given, history);
+    const isQuiet = given.length === 0 && (binding.unasked || history.some(isNoAnswer));
     const state = await this.#shownState(binding, turn, drafts.length === 0 && !isQuiet);
     const failure =
       binding.failure ?? (state === "failed" && turn.state !== "failed" ? EXECUTION_FAILED : undefined);
     const lastSequence = history.at(-1)?.sequence ?? binding.fromSequence;
-    const shown = compactHistory(history);
+    // What might be read in a digital employee's name is nowhere read before.
+    const isOpen = !binding.employeeIds?.length || (turn.state === "completed" && drafts === given);
+    const shown = compactHistory(isOpen ? history : history.filter((entry) => !isLeaders(entry)));
     const entries: readonly StructuredHistoryEntry[] =
       failure === undefined
         ? shown

@@ -216,6 +216,9 @@ export class RoomStarts {
       fromSequence: session?.history.at(-1)?.sequence ?? 0,
       targetIds: [],
       replyActors: {},
+      employeeIds: job.message.triggers
+        .filter(({ targetType }) => targetType === "DIGITAL_EMPLOYEE")
+        .map(({ agentId }) => agentId.toLowerCase()),
       revision: 0,
       state: "starting" as const,
       delivered: {},
