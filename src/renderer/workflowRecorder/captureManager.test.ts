@@ -146,12 +146,13 @@ test("a piece of the video that could not be stored is sent again before the nex
   expect(host.stop).toHaveBeenCalledTimes(2);
 });
 
-test("a full recording stops all the same, from the floating window or with the shared screen", async () => {
-  for (const stop of ["window", "screen"]) {
+test("a full recording stops all the same, from the floating window, with the shared screen or with its film", async () => {
+  for (const stop of ["window", "screen", "film"]) {
     const { host, control, options, screen, command, listeners } = await record();
     host.appendEvent.mockRejectedValue(new Error("WORKFLOW_RECORDER_EVENT_LIMIT"));
     host.appendChunk.mockRejectedValue(new Error("WORKFLOW_RECORDER_VIDEO_LIMIT"));
     if (stop === "window") command("stop");
+    else if (stop === "film") FakeRecorder.latest.stop();
     else screen.track.dispatchEvent(new Event("ended"));
     await vi.advanceTimersByTimeAsync(1000);
     expect(options.onStopped).toHaveBeenCalledOnce();

@@ -298,8 +298,12 @@ export class DesktopWorkflowCapture {
       this.#options.onError(new Error("WORKFLOW_RECORDER_MEDIA_FAILED")),
     );
     for (const track of screen.getVideoTracks()) {
-      track.addEventListener("ended", () => void this.#stopWithScreen(), { once: true });
+      track.addEventListener("ended", () => void this.#stopWithMedia(), { once: true });
     }
+    // A film with sound breaks off when time jumps, as after a sleep. Nobody is to think that it goes on.
+    void this.#recorderEnded.then(() => {
+      if (!this.#isStopping) void this.#stopWithMedia();
+    });
     recorder.start(RECORDER_CHUNK_MS);
     void this.#captureScreen("workflowRecorder.capture.startFrame", true);
     this.#fallbackTimer = setInterval(
@@ -313,8 +317,8 @@ export class DesktopWorkflowCapture {
     if (this.#isStopping || this.#clock.paused !== paused) throw stateInvalid();
   }
 
-  /** The user has stopped sharing the screen. */
-  async #stopWithScreen(): Promise<void> {
+  /** The user has stopped sharing the screen, or there is no film any more. */
+  async #stopWithMedia(): Promise<void> {
     if (this.#isStopped) return;
     try {
       const session = await this.stop();
