@@ -1,3 +1,4 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isWaitingExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { downloadContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
@@ -59,11 +60,14 @@ function ExecutionDetail({ attemptId }: { readonly attemptId: string }) {
   const { id, slug } = useWorkspace();
   const { route } = useRoute();
   const { navigate } = useNavigation();
-  const detail = useQuery({
+  const loaded = useQuery({
     key: [RUNS, "detail", attemptId],
     load: () => runs.detail(id, attemptId),
     invalidateOn: [onScopeEvents(id, { type: "execution", id: attemptId }, undefined, RELOAD_DELAY_MS)],
   });
+  // With its conversation, all that it says was deleted.
+  const isGone = failureCode(loaded.error) === "EXECUTION_NOT_FOUND";
+  const detail = isGone ? { ...loaded, data: undefined } : loaded;
   const { execution, messages = [] } = detail.data ?? {};
   useTabTitle(execution?.workerName);
   return (

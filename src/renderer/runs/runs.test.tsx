@@ -68,3 +68,17 @@ test("a cancellation that fails keeps its reason", async () => {
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect(cancelExecution).toHaveBeenLastCalledWith(expect.any(String), "r1", "Wrong folder");
 });
+
+test("nothing is left on screen of a run that was deleted with its conversation", async () => {
+  let isDeleted = false;
+  const detail = () => {
+    if (isDeleted) throw new Error("EXECUTION_NOT_FOUND");
+    return { execution: run, messages: [], files: [] };
+  };
+  const { bridge } = fakeBridge({ runs: { detail, cancelExecution: () => void (isDeleted = true) } });
+  await show(fakeShell().at("/runs/r1", <DesktopRunsPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Stop run" }));
+  await type("Reason", "Not needed");
+  await user.click(within(screen.getByRole("dialog")).getByRole("button", { name: "Stop run" }));
+  await waitFor(() => expect(screen.queryByText("Count the stock")).toBeNull());
+});
