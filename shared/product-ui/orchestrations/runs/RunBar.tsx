@@ -76,6 +76,7 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
     return {
       text: t(`orchestration.run.${what}`, { name }),
       nodeId: waiting.nodeId,
+      isLong: isAway,
     };
   }
   const skipped = new Set(nodes.flatMap(({ status, nodeId }) => (status === "SKIPPED" ? [nodeId] : [])));
