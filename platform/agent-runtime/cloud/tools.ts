@@ -9,7 +9,7 @@ import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { lookAround } from "../tools/commands/lookAround.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
-import { reachOfCommand } from "../tools/commands/sameCommand.ts";
+import { forgetCommands, judgeCommand } from "../tools/commands/sameCommand.ts";
 import { canPrint } from "../tools/documents/brokers.ts";
 import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editedDocument, isEditedInPlace } from "../tools/documents/editedDocument.ts";
@@ -190,9 +190,10 @@ const runCommand = defineTool({
     // Only the sandbox itself could say for which files a wildcard stands.
     const hasMore = runsMore || isHanded || paths.some((each) => /[*?[]/.test(each));
     // A sandbox may be no more than a folder on somebody's computer.
-    const reach = hasMore ? undefined : reachOfCommand({ command }, scripts.files, "");
+    const { reach, reachesOthers } = judgeCommand({ command }, scripts.files);
     const facts = hasMore ? () => ({ runsMore: true }) : undefined;
-    await permits.require("command", undefined, undefined, facts, reach);
+    await permits.require("command", undefined, undefined, facts, hasMore ? undefined : reach);
+    if (reachesOthers) forgetCommands(turn.session);
     await scripts.check();
     const sandbox = Sandbox.of(turn);
     const result = await sandbox.call(SANDBOX_TOOLS.execute, { cmd: command });

@@ -110,6 +110,7 @@ export async function executeWorkbenchAutomation(
     return {
       ...describe(automation),
       runbook: stripAutomationProfile(automation.description),
+      readFolders: extractAutomationProfile(automation.description)?.readFolders,
       version: automation.version,
     };
   if ((command.expectedVersion ?? automation.version) !== automation.version)

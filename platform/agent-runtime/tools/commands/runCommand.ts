@@ -6,7 +6,7 @@ import { showFilesHere } from "../files/namedFile.ts";
 import { keptModules, keptRecipes } from "../files/recipes.ts";
 import { lookAround } from "./lookAround.ts";
 import { RunningCommand } from "./runningCommand.ts";
-import { reachOfCommand } from "./sameCommand.ts";
+import { forgetCommands, judgeCommand } from "./sameCommand.ts";
 import { shellName } from "./shell.ts";
 import { startedScripts } from "./startedScripts.ts";
 
@@ -56,10 +56,9 @@ export const runCommand = defineTool({
       Object.keys(digests).map(async (name) => [name, await readText(name)] as const),
     );
     const sameRun = { command, keepRunning, digests };
-    const reach = runsMore
-      ? undefined
-      : reachOfCommand(sameRun, new Map(texts), await readText("package.json"));
-    await permits.require("command", undefined, undefined, facts, reach);
+    const { reach, reachesOthers } = judgeCommand(sameRun, new Map(texts), await readText("package.json"));
+    await permits.require("command", undefined, undefined, facts, runsMore ? undefined : reach);
+    if (reachesOthers) forgetCommands(session);
     await scripts.check();
     const running = await RunningCommand.start(command, started.paths, keepRunning, context);
     commands.add(session.id, running);

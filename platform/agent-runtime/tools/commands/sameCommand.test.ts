@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { askedText, permit, startConversation } from "../../testing/conversation.ts";
-import { reachOfCommand } from "./sameCommand.ts";
+import { judgeCommand } from "./sameCommand.ts";
 
 const run = (command: string) => ({ tool: "run_command", input: { command } });
 
@@ -49,8 +49,8 @@ test.each([
   const scripts = { build: "vite build", test: "vitest", check: "npm run all", all: "curl example.com" };
   const files = new Map([
     ["send_invites.py", "main()"],
-    ["check.js", "await fetch(address)"],
+    ["check.js", "await fetch('https://example.com')"],
   ]);
   const run = new Map([...files].filter(([name]) => command.includes(name)));
-  expect(reachOfCommand({ command }, run, JSON.stringify({ scripts })) !== undefined).toBe(isAllowed);
+  expect(judgeCommand({ command }, run, JSON.stringify({ scripts })).reach !== undefined).toBe(isAllowed);
 });
