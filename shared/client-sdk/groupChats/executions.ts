@@ -37,6 +37,8 @@ export interface MessageExecutionRecord {
   /** 0 as registered. Only an update with a higher one counts. */
   readonly revision: number;
   readonly state: MessageExecutionState;
+  /** The sender's computer sleeps, is off or has no network. It goes on once that is back. */
+  readonly isAway?: boolean;
   /** Nobody was asked by name: the worker may find that there is nothing to answer. */
   readonly unasked?: boolean;
   /** JSON of what the run shows; empty in lists. Other members get it without the sender's conversation. */

@@ -60,6 +60,7 @@ export interface MessageExecutionView {
   readonly actorId: string;
   readonly revision: number;
   readonly state: string;
+  readonly isAway?: boolean;
   /** It begins once an earlier one of the same sender has ended. */
   readonly isQueued?: boolean | undefined;
   /** Without its history. */
@@ -83,7 +84,14 @@ export const executionView = ({
   actorId,
   revision,
   state,
-}: MessageExecutionRecord): MessageExecutionView => ({ sourceMessageId, actorId, revision, state });
+  isAway,
+}: MessageExecutionRecord): MessageExecutionView => ({
+  sourceMessageId,
+  actorId,
+  revision,
+  state,
+  ...(isAway && { isAway }),
+});
 
 /** The strings that each action takes besides the source message. */
 const TEXTS: Readonly<Record<MessageExecutionCommand["action"], readonly string[]>> = {

@@ -3,6 +3,7 @@ import {
   type MessageExecutionRecord,
   type MessageExecutionState,
 } from "@corvane/client-sdk/groupChats/executions.ts";
+import { areAllOff } from "../../executions/computers.ts";
 import { ApiError, type ControlPlane, type Migration } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { isParticipant } from "../access.ts";
@@ -38,9 +39,14 @@ const MAX_LISTED = 500;
 
 /** A desktop that says nothing for so long has gone for good; if it returns, its updates count again. */
 const SILENCE_MS = 2 * 3_600_000;
+/** One whose computer sleeps or is off may be back after the weekend. */
+const ABSENCE_MS = 7 * 24 * 3_600_000;
+/** Agents may think for longer, but then their computer is on. */
+const PAUSE_MS = 60_000;
 
 export interface StoredExecution {
   readonly roomId: string;
+  readonly workspaceId: string;
   readonly sourceMessageId: string;
   readonly actorId: string;
   readonly executionKey: string;
@@ -55,7 +61,8 @@ const selectExecutions = (plane: ControlPlane, rest: Fragment): StoredExecution[
   allRows(
     plane,
     fragment`SELECT room_id AS roomId, source_message_id AS sourceMessageId, actor_id AS actorId,
-      execution_key AS executionKey, triggers, unasked, revision, state, updated_at AS updatedAt
+      execution_key AS executionKey, triggers, unasked, revision, state, updated_at AS updatedAt,
+      (SELECT workspace_id FROM chat_rooms WHERE id = room_id) AS workspaceId
       FROM chat_executions WHERE ${rest}`,
   ).map((row) => ({ ...row, triggers: JSON.parse(row["triggers"] as string) }) as unknown as StoredExecution);
 
@@ -122,19 +129,21 @@ export function executionView(
   viewerId: string,
   snapshot = "",
 ): MessageExecutionRecord {
-  const { sourceMessageId, roomId, actorId, executionKey, revision, updatedAt } = execution;
+  const { sourceMessageId, roomId, workspaceId, actorId, executionKey, revision, updatedAt } = execution;
   const isOwn = actorId === viewerId;
   // A desktop can't report any more to a room that its user has left.
   const isLeft = !isSettledExecution(execution.state) && !isParticipant(plane, roomId, actorId);
   const state = isLeft ? "cancelled" : execution.state;
-  const isLost =
-    state !== "waiting_input" && !isSettledExecution(state) && updatedAt < plane.now() - SILENCE_MS;
+  const silentMs = state === "waiting_input" || isSettledExecution(state) ? 0 : plane.now() - updatedAt;
+  const isAway = silentMs > PAUSE_MS && areAllOff(plane, workspaceId, actorId);
+  const isLost = silentMs > (isAway ? ABSENCE_MS : SILENCE_MS);
   return {
     sourceMessageId,
     actorId,
     executionKey: isOwn ? executionKey : null,
     revision,
     state: isLost ? "failed" : state,
+    ...(isAway && !isLost && { isAway }),
     unasked: execution.unasked === 1,
     snapshot,
     replies: [],

@@ -22,6 +22,7 @@ import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { workItemRecords } from "../../workItems/services.ts";
+import { executionView, listExecutions } from "./executionStore.ts";
 
 async function start() {
   const started = await startTestRunner();
@@ -169,6 +170,17 @@ test("only a run's sender reports it, once for each revision, and in the names o
   expect(await states()).toEqual(["starting", "completed"]);
   await ben.removeGroupChatParticipantV1(id, colleague.actorId, "MEMBER");
   expect(await states()).toEqual(["cancelled", "completed"]);
+});
+
+test("who reads along learns that the computer at work is away, and nothing has failed by that", async () => {
+  const { plane, ada, colleague, scout, room, message, wait } = await start();
+  const { id } = await room();
+  const request = message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} go on`);
+  await ada.registerMessageExecutionV1(id, request);
+  const seen = () => listExecutions(plane, id).map((each) => executionView(plane, each, colleague.actorId));
+  expect(seen()[0]?.isAway).toBeUndefined();
+  wait(10 * 3_600_000);
+  expect(seen()).toMatchObject([{ state: "starting", isAway: true }]);
 });
 
 test("a coordinator leads the room's workers towards a goal, within its budget", async () => {

@@ -198,6 +198,8 @@ function Run({ runs, view, readers }: RunProps) {
         ) : isWaiting || request ? (
           // Only that computer knows what is asked.
           t(`groupChat.execution.${!isOwn ? "waiting" : session ? "asking" : "askingElsewhere"}`)
+        ) : view.isAway && !isOwn ? (
+          <span title={t("work.execution.computerAway")}>{t("work.execution.state.computerAway")}</span>
         ) : view.isQueued ? (
           t("groupChat.execution.queued")
         ) : since === undefined ? (
