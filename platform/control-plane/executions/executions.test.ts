@@ -517,15 +517,19 @@ test("what an agent has begun waits for no worker that hangs while its desktop g
 });
 
 test("what an agent has begun waits no longer once its computer was started again in another workspace", async () => {
-  const { enqueue, run, wait, queue, plane, root, addWorkspace } = await startTestRunner();
+  const { enqueue, run, keepAlive, wait, queue, plane, root, addWorkspace } = await startTestRunner();
   const id = enqueue();
-  await run();
+  const lease = await run();
   const stateLater = () => {
     wait(LEASE_DURATION_MS);
     timeOutOverdue(plane);
     return queue.find(id)?.state;
   };
-  expect(stateLater()).toBe("RUNNING");
+  // Its user has only gone there, and closed the lid soon after.
+  await registerTestDesktop(plane, await addWorkspace("beside"), { root });
+  wait(1000);
+  await keepAlive(lease);
+  expect([stateLater(), stateLater()]).toEqual(["RUNNING", "RUNNING"]);
   await registerTestDesktop(plane, await addWorkspace("other"), { root });
   expect(stateLater()).toBe("QUEUED");
 });

@@ -174,10 +174,10 @@ export function createRuntimeRegistry(plane: ControlPlane): RuntimeRegistry {
         isReady(other) - isReady(one) || lastUse(other) - lastUse(one);
       return list(workspaceId, actorId).toSorted(byUse)[0];
     },
-    hasMovedOn: (registration) =>
+    hasMovedOn: (registration, heardAt) =>
       plane.sql.get`SELECT 1 FROM runtime_registration_records
         WHERE actorId = ${registration.actorId} AND machineInstallationId = ${registration.machineInstallationId}
-          AND workspaceId <> ${registration.workspaceId} AND registeredAt > ${lastSeenAt(registration)}` !==
+          AND workspaceId <> ${registration.workspaceId} AND registeredAt > ${Math.max(lastSeenAt(registration), heardAt)}` !==
       undefined,
     remove: (logicalRuntimeId) =>
       plane.transaction(() => {

@@ -48,8 +48,11 @@ export interface RuntimeRegistry {
    * all, the one on which they did something last.
    */
   defaultOf(workspaceId: string, actorId: string): RuntimeRegistration | undefined;
-  /** Whether its computer has registered in another workspace since, which it does only once it has left this one. */
-  hasMovedOn(registration: RuntimeRegistration): boolean;
+  /**
+   * Whether its computer has registered in another workspace since it was last heard of here, which was at `heardAt` at
+   * the earliest. One that is still at work here goes on with that beside the other workspace.
+   */
+  hasMovedOn(registration: RuntimeRegistration, heardAt: number): boolean;
   /** Deletes the runtime with its registrations. A desktop that still runs registers anew. */
   remove(logicalRuntimeId: string): void;
 }
