@@ -5,6 +5,7 @@ import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { failureReport } from "../tools/failureReport.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
+import type { SharedQuestion } from "../tools/sharedQuestion.ts";
 import { ToolFailure, toToolFailure, type PreparedTool, type Tool, type ToolResult } from "../tools/tool.ts";
 import { noteOthersTexts } from "./othersTexts.ts";
 import { FIND_TOOLS, unwrapCall } from "../tools/toolSearch.ts";
@@ -34,7 +35,11 @@ function operationOf({ name, description }: Described): string | undefined {
  * What the conversation's list means by a name: a connector's tools have other names once another connector like it
  * has come or gone, or the application was updated, and the name may then be another's. Nothing if that isn't sure.
  */
-function findTool({ session }: Turn, callable: readonly Tool[], request: ToolRequest): Tool | undefined {
+export function findTool(
+  { session }: Turn,
+  callable: readonly Tool[],
+  request: ToolRequest,
+): Tool | undefined {
   const { name } = unwrapCall(request);
   const tool = callable.find((each) => each.name === name);
   // Those that a search has found have today's names.
@@ -59,18 +64,15 @@ export function describeCall(turn: Turn, { callable }: ToolSet, request: ToolReq
   }
 }
 
-/**
- * Runs one tool call of the model, and reports it to the client from start to end. One that `isTakenUp` was begun before
- * the work was interrupted.
- */
+/** Runs one tool call of the model, and reports it to the client from start to end. */
 export async function callTool(
   turn: Turn,
   { all, callable }: ToolSet,
   request: ToolRequest,
   translate: Translate,
-  isTakenUp = false,
+  question?: SharedQuestion,
 ): Promise<ToolResult> {
-  const { signal } = turn;
+  const { session, signal } = turn;
   const { id, name, input: json } = unwrapCall(request);
   const tool = findTool(turn, callable, request);
   const input = parseGivenJson(json || "{}");
@@ -91,11 +93,12 @@ export async function callTool(
     if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);
     const prepared = tool.prepare(input, translate);
     const step = stepOf(tool, prepared);
+    const isTakenUp = session.conversation.isTakenUp(id);
     turn.update(toolCall(id, { status: "in_progress", isTakenUp, ...step }));
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
     signal.throwIfAborted();
-    const permits = new Permits(turn, translate, { id, ...step });
+    const permits = new Permits(turn, translate, { id, ...step }, question);
     if (tool.isStep && !tool.readsFirst) await permits.check();
     const result = await prepared.run({
       turn,

@@ -178,6 +178,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
     isReadOnly: tool.isReadOnly,
     isStep: true,
     readsFirst: true,
+    sharesQuestion: true,
     description: `[${serverName}] ${tool.description || tool.title}`
       .slice(0, MAX_DESCRIPTION_LENGTH)
       .toWellFormed(),

@@ -162,9 +162,11 @@ const LONG_GAP = /\s{40,}/g;
 const wholeTitle = (text: string): string => visibleText(text).replace(LONG_GAP, "\n");
 
 /** Attaches a permission request to the tool call that it is for. */
-export const permissionToolCall = (id: string, title: string, { name, kind, input }: ToolReport): object => ({
+export const permissionToolCall = (id: string, title: string, { name, kind, input }: ToolReport) => ({
   ...toolFields(id, { name, kind, status: "pending", input }),
+  toolCallId: id,
   title: wholeTitle(title),
+  rawInput: input,
 });
 
 const usageFields = ({ usedTokens, limitTokens }: ContextUsage) => ({

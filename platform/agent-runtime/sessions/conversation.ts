@@ -417,8 +417,9 @@ export class Conversation {
   readonly #delegates = new Map<string, Conversation>();
   /** The calls that have no result yet. */
   readonly #openCalls = new Set<string>();
-  /** The one of them about which somebody is asked, and which has done nothing yet. */
-  #askedCall: string | undefined;
+  /** Those of them about which somebody is asked, and which have done nothing yet. */
+  readonly #askedCalls = new Set<string>();
+  readonly #takenUpCalls = new Set<string>();
   readonly #course: Course;
   /** Whether the user's messages come here, and not to whoever has asked this agent. */
   readonly #isUsers: boolean;
@@ -438,11 +439,16 @@ export class Conversation {
     return this.#openCalls.values().next().value;
   }
 
-  /** Those that were about to be carried out when the work on them was interrupted, and are now. */
+  /** The calls that are to be carried out. */
   get openCalls(): readonly ToolRequest[] {
     return this.messages.flatMap((message) =>
       message.role === "assistant" ? message.tools.filter(({ id }) => this.#openCalls.has(id)) : [],
     );
+  }
+
+  /** Whether somebody was asked about it when the work was interrupted, and it is taken up now. */
+  isTakenUp(id: string): boolean {
+    return this.#takenUpCalls.has(id);
   }
 
   /** What a sub-agent remembers of its own work in this conversation. */
@@ -540,10 +546,10 @@ export class Conversation {
         break;
       }
       case "tool.asked":
-        this.#askedCall = textOf(data.id);
+        this.#askedCalls.add(textOf(data.id));
         break;
       case "tool.answered":
-        this.#askedCall = undefined;
+        this.#askedCalls.delete(textOf(data.id));
         break;
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
@@ -808,12 +814,17 @@ export class Conversation {
   /** A result that comes when the model has long been told something else would change what it has read. */
   #finishTool(id: string, text: string): void {
     if (!this.#openCalls.delete(id)) return;
-    // Of a call that is taken up again, the message that has led to it stands there already.
-    let place = this.messages.findLastIndex(
-      (message) => message.role === "assistant" && message.tools.some((call) => call.id === id),
+    const isCall = (call: ToolRequest) => call.id === id;
+    const asked = this.messages.findLastIndex(
+      (message) => message.role === "assistant" && message.tools.some(isCall),
     );
-    do place += 1;
-    while (this.messages[place]?.role === "tool");
+    const answer = this.messages[asked];
+    const tools = answer?.role === "assistant" ? answer.tools : [];
+    const earlier = new Set(tools.slice(0, tools.findIndex(isCall)).map((call) => call.id));
+    // Those behind it may have ended before, and of one that is taken up the next message stands there already.
+    let place = asked + 1;
+    for (let next = this.messages[place]; next?.role === "tool" && earlier.has(next.id);)
+      next = this.messages[(place += 1)];
     this.messages.splice(place, 0, { role: "tool", id, text });
   }
 
@@ -821,10 +832,12 @@ export class Conversation {
   #endOpenCalls(isTakenUp: boolean): void {
     let hasBegun = true;
     for (const id of this.#openCalls) {
-      hasBegun &&= id !== this.#askedCall;
+      hasBegun &&= !this.#askedCalls.has(id);
       if (hasBegun || !isTakenUp) this.#finishTool(id, hasBegun ? INTERRUPTED : NOT_TAKEN);
     }
-    this.#askedCall = undefined;
+    this.#takenUpCalls.clear();
+    if (isTakenUp) for (const id of this.#askedCalls) this.#takenUpCalls.add(id);
+    this.#askedCalls.clear();
   }
 
   /** Returns whether it is the same as before, which hasn't come to its end. */

@@ -5,6 +5,12 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 /** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
 const texts = {
   read: ["读取 {name}", "Read {name}", "{name} を読み取り", "{name} 읽기"],
+  andMore: [
+    "{name}，以及另外 {count} 项",
+    "{name} and {count} more",
+    "{name}、ほか {count} 件",
+    "{name} 외 {count}건",
+  ],
   readFolder: [
     "读取 {name} 中的文件",
     "Read files in {name}",

@@ -82,6 +82,7 @@ export const createAutomation = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Sets up work that is done again and again at set times, when the user asks for it. Nobody is there to be asked during a run, so the runbook must hold all that it needs to know.",
   fields: {
@@ -188,6 +189,7 @@ export const changeAutomation = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Switches one of the user's automations on or off, runs it once now, gives it other times or other instructions, or deletes it, when the user asks for that.",
   fields: {

@@ -1,11 +1,12 @@
+import { readAlikeSteps } from "@corvane/client-sdk/toolCalls/alikeSteps.ts";
 import type { CoveredSteps } from "@corvane/client-sdk/toolCalls/coveredSteps.ts";
 import { NAMED_CONTENTS, type NamedContent } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
-import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { CHECK_STEP_METHOD, readStepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
-import { extensionOf } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { askAbout, type Answer, type AskedCall, type SharedQuestion } from "./sharedQuestion.ts";
 import { ToolFailure } from "./tool.ts";
 
 /** Why a tool may need permission. A plain "change" inside the folder needs none unless the policy is "always"; an "action" installs, creates, sends or records in the user's name. */
@@ -21,7 +22,12 @@ export interface Reach {
   readonly facts?: { readonly covers: CoveredSteps } | undefined;
   /** Where each change and command is asked about, only reading is covered. */
   readonly isReading: boolean;
+  /** It isn't asked about together with others. */
+  readonly isAlone?: boolean;
 }
+
+/** Commands and what is read are asked about on their own. */
+const SHARED_CONCERNS = ["action", "connector", "delete", "outside", "read-only"] as const;
 
 /** The turn ends after this many consecutive refusals. */
 const REFUSALS_PER_TURN = 3;
@@ -55,16 +61,18 @@ export class Permits {
   readonly #turn: Turn;
   readonly #translate: Translate;
   readonly #step: Step;
+  readonly #shared: SharedQuestion | undefined;
   /** What the workspace's rules have been asked about; nothing until then. */
   #checked: { readonly title: string; readonly hasFacts: boolean; readonly isReviewed: boolean } | undefined;
   #readNamed: (() => Promise<NamedFacts>) | undefined;
   #noteAllowed: (() => Promise<void>) | undefined;
   #hasAllowedChanges = false;
 
-  constructor(turn: Turn, translate: Translate, step: Step) {
+  constructor(turn: Turn, translate: Translate, step: Step, shared?: SharedQuestion) {
     this.#turn = turn;
     this.#translate = translate;
     this.#step = step;
+    this.#shared = shared;
   }
 
   /** For what the call does besides its own step. */
@@ -102,7 +110,7 @@ export class Permits {
     this.#checked = { ...checked, isReviewed: false };
     if (!this.#turn.prompt.checksSteps) return false;
     const toolCall = await this.#describe(title, await readFacts?.());
-    const response = await this.#request(CHECK_STEP_METHOD, { toolCall });
+    const response = await this.#await(() => this.#turn.request(CHECK_STEP_METHOD, { toolCall }));
     const { isAllowed, isReviewed = false, reason } = readStepVerdict(isRecord(response) ? response : {});
     if (!isAllowed) throw this.#refusal(reason ?? "This wasn't allowed. Go on without it.");
     this.#checked = { ...checked, isReviewed };
@@ -142,7 +150,12 @@ export class Permits {
     const canCover = reach !== undefined && (reach.isReading || session.approval !== "always");
     if (canCover && reach.coveredBy.some((each) => allowed.has(each))) return false;
     const told = canCover ? reach.facts : undefined;
-    const { kind, reason } = await this.#ask(title, (facts || told) && { ...(await facts?.()), ...told });
+    const isAlike = !reach?.isReading && reach?.isAlone !== true && isOneOf(concern, SHARED_CONCERNS);
+    const { kind, reason, isShared } = await this.#ask(
+      title,
+      (facts || told) && { ...(await facts?.()), ...told },
+      isAlike && session.approval !== "always" ? this.#shared : undefined,
+    );
     if (kind === "allow_once") {
       this.#turn.refusals = 0;
       if (canCover && reach.allows !== undefined) allowed.add(reach.allows);
@@ -153,7 +166,7 @@ export class Permits {
     // Nobody was asked, so nobody tires of it.
     if (reason !== undefined) throw this.#refusal(reason);
     if (kind === "reject_always") session.lastingRefusals.add(refusal);
-    this.#turn.refusals += 1;
+    if (!isShared) this.#turn.refusals += 1;
     if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn(title);
     throw this.#refusal(
       "The user didn't allow this. Don't try it in another way: go on without it, or ask them.",
@@ -170,40 +183,30 @@ export class Permits {
     return new ToolFailure("TOOL_PERMISSION_DENIED", forModel);
   }
 
-  async #describe(title: string, facts: object | undefined): Promise<object> {
+  async #describe(title: string, facts: object | undefined): Promise<AskedCall> {
     const { contents, ...others } = (await this.#readNamed?.()) ?? {};
     const named = { ...others, ...(contents && { [NAMED_CONTENTS]: contents }) };
     const isPlain = !facts && !this.#readNamed;
     const input = isPlain ? this.#step.input : { ...(this.#step.input as object), ...named, ...facts };
+    // The card would show these in place of the call.
+    if (readAlikeSteps(input).length > 0) throw new ToolFailure("TOOL_INPUT_INVALID", "This is no input.");
     return permissionToolCall(this.#step.id, title, { ...this.#step, input });
   }
 
   /** Until somebody has answered, the call has done nothing: it can be taken up when the work was interrupted. */
-  async #request(method: string, params: ValueRecord): Promise<unknown> {
+  async #await<Response>(answer: () => Promise<Response>): Promise<Response> {
     const { session } = this.#turn;
     session.record("tool.asked", { id: this.#step.id });
-    const response = await this.#turn.request(method, params);
+    const response = await answer();
     session.record("tool.answered", { id: this.#step.id });
     await session.remembered();
     return response;
   }
 
-  async #ask(title: string, facts: object | undefined) {
-    const translate = this.#translate;
-    const response = await this.#request("session/request_permission", {
-      toolCall: await this.#describe(title, facts),
-      options: [
-        { optionId: "allow_once", name: translate("allowOnce"), kind: "allow_once" },
-        { optionId: "reject_once", name: translate("reject"), kind: "reject_once" },
-        { optionId: "reject_always", name: translate("rejectAlways"), kind: "reject_always" },
-      ],
-    });
-    const answer = isRecord(response) ? response : {};
-    const outcome = isRecord(answer.outcome) ? answer.outcome : {};
-    const { reason } = extensionOf(answer);
-    return {
-      kind: outcome.outcome === "selected" ? String(outcome.optionId) : "reject_once",
-      reason: isString(reason) ? reason : undefined,
-    };
+  async #ask(title: string, facts: object | undefined, shared: SharedQuestion | undefined): Promise<Answer> {
+    const call = await this.#describe(title, facts);
+    return this.#await(() =>
+      shared?.isOpen ? shared.join(call) : askAbout(this.#turn, this.#translate, call),
+    );
   }
 }

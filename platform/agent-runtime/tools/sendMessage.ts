@@ -15,6 +15,7 @@ export const sendMessage = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Writes a message to a group chat or a colleague of the user, in the name of an agent or digital employee of this conversation. Only when the user asks for a message to be sent: your answer reaches them anyway.",
   fields: {

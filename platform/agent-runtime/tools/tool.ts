@@ -92,6 +92,8 @@ interface ToolHeader {
    * `permits.require` or `permits.check` before it does anything.
    */
   readonly readsFirst?: true;
+  /** Several such calls of one answer take one question. */
+  readonly sharesQuestion?: true;
 }
 
 interface ToolDefinition<Shape extends Fields> extends ToolHeader {
@@ -121,7 +123,16 @@ export interface Tool extends ToolHeader {
 export const describeTool = <Shape extends Fields>(header: Omit<ToolDefinition<Shape>, "run">) => header;
 
 export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shape>): Tool {
-  const { name, kind, isReadOnly, description, isStep = true, readsFirst, fields } = definition;
+  const {
+    name,
+    kind,
+    isReadOnly,
+    description,
+    isStep = true,
+    readsFirst,
+    sharesQuestion,
+    fields,
+  } = definition;
   const schema = z.object(fields);
   let parameters: object | undefined;
   return {
@@ -131,6 +142,7 @@ export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shap
     description,
     isStep,
     ...(readsFirst && { readsFirst }),
+    ...(sharesQuestion && { sharesQuestion }),
     get parameters() {
       return (parameters ??= jsonSchemaOf(schema));
     },

@@ -250,13 +250,17 @@ export function requestApproval(plane: ControlPlane, execution: Execution, reque
 /** Its agent has given up its place, or is just about to. */
 export const isAway = ({ control: { lease } }: Execution): boolean => !lease || lease.directives.pause;
 
-/** The call that has waited for it has no result yet, and its agent will report none. */
-function endCall(plane: ControlPlane, execution: Execution, { action }: ApprovalRecord): void {
-  const latest = plane.sql.get`SELECT tool FROM execution_messages
-    WHERE attempt_id = ${execution.record.id} AND kind = 'TOOL_CALL' ORDER BY seq DESC`;
-  if (latest?.["tool"] !== action) return;
+/** The calls that have waited for it have no result yet, and their agent will report none. */
+function endCalls(plane: ControlPlane, execution: Execution, { action: tool }: ApprovalRecord): void {
+  const { open } = plane.sql.get`SELECT
+      count(*) FILTER (WHERE kind = 'TOOL_CALL') - count(*) FILTER (WHERE kind = 'TOOL_RESULT') AS open
+    FROM execution_messages WHERE attempt_id = ${execution.record.id} AND tool = ${tool}` as { open: number };
   const content = JSON.stringify({ status: "failed", text: "" });
-  appendMessages(plane, execution, [{ kind: "TOOL_RESULT", tool: action, content }]);
+  appendMessages(
+    plane,
+    execution,
+    Array.from({ length: Math.max(open, 0) }, () => ({ kind: "TOOL_RESULT", tool, content })),
+  );
 }
 
 /** Closes the execution's pending approval, if it has one. Leaves its state to the caller. */
@@ -276,5 +280,5 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
   });
   const content = JSON.stringify({ approvalId, status, reviewer, reason });
   appendMessages(plane, execution, [{ kind: "APPROVAL_RESOLVED", content }]);
-  if (status !== "APPROVED" && isAway(execution)) endCall(plane, execution, closed);
+  if (status !== "APPROVED" && isAway(execution)) endCalls(plane, execution, closed);
 }

@@ -11,6 +11,7 @@ import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { WEB_SEARCH_VARIABLES } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { OWN_LOGINS_DENIED, OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
+import { readAlikeSteps } from "@corvane/client-sdk/toolCalls/alikeSteps.ts";
 import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import type { StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
@@ -147,9 +148,10 @@ export class AgentTurn implements Peer {
       throw new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`);
     }
     const action = String(extensionOf(toolCall)["toolName"]);
-    this.transcript.asked = toolCall["toolCallId"];
+    const alike = readAlikeSteps(toolCall["rawInput"]).map(({ id }) => id);
+    this.transcript.asked = [toolCall["toolCallId"], ...alike];
     const verdict = await this.#judge(action, toolCall, isCheck);
-    this.transcript.asked = undefined;
+    this.transcript.asked = [];
     return isCheck ? verdict : choose(verdict);
   }
 

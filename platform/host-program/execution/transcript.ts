@@ -31,8 +31,8 @@ const textOf = (block: unknown): string => (isRecord(block) && isString(block["t
 /** Turns the agent's session updates into execution messages, and keeps what the outcome needs. */
 export class Transcript {
   questions: z.infer<typeof humanQuestionsSchema> = [];
-  /** The call about which somebody is asked. If the agent stops meanwhile, it has no result yet. */
-  asked: unknown;
+  /** The calls about which somebody is asked. If the agent stops meanwhile, they have no result yet. */
+  asked: readonly unknown[] = [];
   readonly #lease: Pick<Lease, "append" | "count" | "summarize">;
   /** By id, in their order: those since the last tool call, and those that are still written. */
   readonly #messages = new Map<unknown, { text: string; phase: unknown }>();
@@ -103,7 +103,7 @@ export class Transcript {
     }
     const tool = this.#openTools.get(toolCallId);
     if (tool === undefined || (status !== "completed" && status !== "failed")) return;
-    if (toolCallId === this.asked) return;
+    if (this.asked.includes(toolCallId)) return;
     this.#openTools.delete(toolCallId);
     const blocks = recordsIn(content);
     const text = blocks.map((block) => textOf(block["content"])).join("\n");

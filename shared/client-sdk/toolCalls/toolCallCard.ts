@@ -10,8 +10,9 @@ import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
-import { isOneOf, isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
+import { isOneOf, isRecord, isString, isTextList, valueAt, type ValueRecord } from "../validation/values.ts";
 import type { ActionCard, ActionEntry } from "./actionCard.ts";
+import { readAlikeSteps, type AlikeStep } from "./alikeSteps.ts";
 import { coveredStepsText } from "./coveredSteps.ts";
 import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
@@ -148,8 +149,42 @@ function namedValues(label: string, value: unknown, t: Translate): ActionEntry[]
 const quoted = (word: string): string =>
   /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["\\]/g, "\\$&")}"`;
 
+/** Of several like calls, each stands there whole. */
+function alikeCard(
+  call: ToolCallHeader,
+  steps: readonly AlikeStep[],
+  t: Translate,
+  locale: Locale,
+): ActionCard {
+  const cards = steps.map((step) => ({ step, card: toolCallCard({ ...call, ...step }, t, locale) }));
+  const only = <Value>(values: readonly Value[]) => (new Set(values).size === 1 ? values[0] : undefined);
+  const hasSameQuestion = only(cards.map(({ card }) => card.question)) !== undefined;
+  const entries = cards.flatMap(({ step, card }): readonly ActionEntry[] => {
+    const path = valueAt(step.input, "path");
+    // The question to a single one has said where it lies.
+    if (call.kind === "delete" && card.entries.length === 0 && isString(path))
+      return [{ kind: "file", path }];
+    const isSaid = hasSameQuestion && card.entries.length > 0;
+    return [...(isSaid ? [] : [{ kind: "text", text: card.question } as const]), ...card.entries];
+  });
+  const context = [...new Set(cards.flatMap(({ card }) => card.context ?? []))];
+  const { connectionName } = readToolProtocol(call);
+  const title = isName(call.title) ? call.title : "";
+  const question = title
+    ? t("toolPermission.ask", { title: connectionName ? connectorCallTitle(title, t) : title })
+    : t("toolPermission.ask.step");
+  return {
+    question: visibleText(question),
+    ...(context.length > 0 && { context }),
+    entries,
+    act: only(cards.map(({ card }) => card.act)) ?? t("toolPermission.act.allow"),
+  };
+}
+
 /** All that a tool call does, in the words of who must allow it. */
 export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale): ActionCard {
+  const alike = readAlikeSteps(call.input);
+  if (alike.length > 0) return alikeCard(call, alike, t, locale);
   const { protocolName, connectionName } = readToolProtocol(call);
   const isOwn = connectionName === undefined;
   const tool = isOwn ? OWN_TOOLS.get(protocolName) : undefined;
@@ -182,8 +217,8 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
     if (call.kind === "fetch" && isOwn && name === "links" && isTextList(value))
       return value.map((url) => (URL.canParse(url) ? { kind: "address", url } : { kind: "text", text: url }));
     const isMessage = protocolName === "send_work_message";
-    if (isMessage && name === "files" && isTextList(value))
-      return value.map((path) => ({ kind: "file", path }));
+    const isFiles = (isMessage && name === "files") || (protocolName === "delete_file" && name === "paths");
+    if (isFiles && isTextList(value)) return value.map((path) => ({ kind: "file", path }));
     if (isOwn && name === "args" && isTextList(value))
       return [{ kind: "command", text: value.map(quoted).join(" ") }];
     const key = `toolPermission.field.${isMessage && name === "employeeId" ? "sender" : name}` as MessageKey;

@@ -29,6 +29,7 @@ export const copyFile = defineTool({
   kind: "edit",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Copies a file of any kind, such as an attachment to work on, a template to fill in, or an earlier version to put back. Any other file that it replaces must have been read before.",
   fields: {

@@ -68,6 +68,14 @@ function isNamedByOthers({ conversation: { messages } }: Session, given: string)
   });
 }
 
+/** Whether a change there is asked about on its own: only others have named the place, or it is private. */
+export const isOwnMatter = (
+  { session, home, isLinked }: Surroundings,
+  file: string,
+  given: string,
+): boolean =>
+  isLinked || isPrivate(home, file) || [session, session.root].some((each) => isNamedByOthers(each, given));
+
 /** How far a question about reading reaches; nothing where people have named what is read themselves. */
 export async function reachOfReading(
   surroundings: Surroundings,

@@ -12,7 +12,7 @@ import type { Turn } from "../../sessions/turn.ts";
 import type { WordKey } from "../../texts/messages.ts";
 import type { Concern, Reach } from "../permits.ts";
 import { isGitInternal } from "./gitDirectories.ts";
-import { letRead, reachOfMaking, reachOfReading } from "./outsideFiles.ts";
+import { isOwnMatter, letRead, reachOfMaking, reachOfReading } from "./outsideFiles.ts";
 import { followLinks, isWithin } from "./paths.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { visibleName } from "./visibleName.ts";
@@ -235,8 +235,12 @@ export async function authorizePath(
       turn.places.add(place.path);
       return place;
     }
-  } else if (purpose === "change" && place.isOutside && !(await steersPrograms(root, place.path)))
-    reach = await reachOfMaking(surroundings, place.path);
+  } else if (place.isOutside) {
+    const isCommand = purpose === "change" && (await steersPrograms(root, place.path));
+    if (purpose === "change" && !isCommand) reach = await reachOfMaking(surroundings, place.path);
+    if (isCommand || isOwnMatter(surroundings, place.path, given))
+      reach = { isReading: false, coveredBy: [], ...reach, isAlone: true };
+  }
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
   const remark = place.isOutside
@@ -257,6 +261,46 @@ export async function authorizePath(
   turn.places.add(place.path);
   if (purpose === "change" && place.isOutside) letRead(session, place.path);
   return place;
+}
+
+/** The same for several that are to be deleted, which take one question. */
+export async function authorizeDeletions(
+  context: ToolContext,
+  given: readonly string[],
+): Promise<readonly Place[]> {
+  const { turn, permits, translate } = context;
+  const { session } = turn;
+  const root = await realpath(session.cwd);
+  const home = await homeFolder();
+  const find = async (each: string) => ({
+    given: each,
+    place: await findPlace(root, each, "delete"),
+    isLinked: isWithin(root, path.resolve(root, pathOf(each))),
+  });
+  const found: Awaited<ReturnType<typeof find>>[] = [];
+  for (const each of given) found.push(await find(each));
+  const isAlone = ({ given: each, place, isLinked }: (typeof found)[number]) =>
+    ATTACHMENTS.test(place.path) ||
+    (place.isOutside && isOwnMatter({ session, root, home, isLinked }, place.path, each));
+  const places: Place[] = [];
+  for (const each of found.filter(isAlone))
+    places.push(await authorizePath(context, each.given, "delete", "delete"));
+  const alike = found.filter((each) => !isAlone(each));
+  const [first] = alike;
+  if (!first) return places;
+  if (alike.length === 1) return [...places, await authorizePath(context, first.given, "delete", "delete")];
+  const name = translate("delete", { name: visibleName(first.place.name) });
+  const remark = alike.some(({ place }) => place.isOutside) ? translate("outside") : "";
+  const title = translate("andMore", { name, count: String(alike.length - 1) }) + remark;
+  const names = alike.map(({ place }) => place.name);
+  await permits.require("delete", title, JSON.stringify(names), () => ({ path: undefined, paths: names }));
+  for (const { given: each, place } of alike) {
+    const { path: now } = await findPlace(root, each, "delete");
+    if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);
+    turn.places.add(place.path);
+    places.push(place);
+  }
+  return places;
 }
 
 /** The client drops a whole resource delta for one path that it cannot take. */

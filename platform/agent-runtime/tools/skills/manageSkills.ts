@@ -48,6 +48,7 @@ export const skillInstall = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Installs a skill into the user's personal library; they are asked first. To create one, write a folder with a SKILL.md that begins with front matter (name, description), and install that folder.",
   fields: {
@@ -97,6 +98,7 @@ export const skillManage = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Switches one of the user's personal skills on or off, or deletes it. Use it only when they ask for that.",
   fields: { name: skillName(), action: choice(["enable", "disable", "uninstall"], "What to do.") },

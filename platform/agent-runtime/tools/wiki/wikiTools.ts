@@ -163,6 +163,7 @@ export const wikiWrite = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Saves a new note in the user's wiki, when they want to keep something there. It changes no existing note. Files of the working folder whose paths stand in `code spans`, as in `./report.pdf`, are saved along and linked, and so are its pictures, as in ![Sales](img/sales.png).",
   fields: {
@@ -191,6 +192,7 @@ export const wikiImport = defineTool({
   kind: "other",
   isReadOnly: false,
   readsFirst: true,
+  sharesQuestion: true,
   description:
     "Copies a file of the working folder into the user's wiki. Word, Excel and PowerPoint files become notes, with the original beside them. The pictures of a Markdown file stay behind: save one that has some with wiki_write.",
   fields: {

@@ -1,7 +1,13 @@
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { readToolResult, toToolCall } from "@corvane/client-sdk/executions/toolCalls.ts";
 import { linkedFiles } from "@corvane/client-sdk/text/fileLinks.ts";
-import { isFilledText, isUuid, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isTextList,
+  isUuid,
+  recordsIn,
+  valueAt,
+} from "@corvane/client-sdk/validation/values.ts";
 
 export interface FileChange {
   readonly id: string;
@@ -73,11 +79,16 @@ export function filesOfExecution(messages: readonly ExecutionMessage[]) {
   for (const [index, message] of messages.entries()) {
     if (message.kind !== "TOOL_CALL") continue;
     const { id, name: tool, input } = toToolCall(message);
-    const path = valueAt(input, "path");
+    const [path, several] = [valueAt(input, "path"), valueAt(input, "paths")];
     const result = messages.find(
       (later, at) => at > index && later.kind === "TOOL_RESULT" && later.tool === message.tool,
     );
-    if (!isFilledText(path) || !result || readToolResult(result).failed) continue;
+    if (!result || readToolResult(result).failed) continue;
+    if (tool === "delete_file" && isTextList(several))
+      changes.push(
+        ...several.map((each) => ({ id: `${id} ${each}`, path: each, change: "deleted" as const })),
+      );
+    if (!isFilledText(path)) continue;
     const given = valueAt(input, "fileName");
     const output = { id, name: isFilledText(given) ? given : path, sourcePath: path };
     const change = CHANGES.get(tool ?? "");
