@@ -11,6 +11,12 @@ export const markdownEditorMessages = defineMessages({
   "markdownEditor.byWord": ["全字匹配", "Whole words", "単語単位", "단어 단위"],
   "markdownEditor.replace": ["替换", "Replace", "置換", "바꾸기"],
   "markdownEditor.replaceAll": ["全部替换", "Replace all", "すべて置換", "모두 바꾸기"],
+  "markdownEditor.tabHint": [
+    "输入或点击后，Tab 键用于缩进。按 Esc 键再按 Tab 键可离开。",
+    "Once you have typed or clicked here, Tab indents. Press Escape, then Tab to leave.",
+    "入力またはクリックした後は、Tab キーで字下げします。Esc キーを押してから Tab キーを押すと移動できます。",
+    "입력하거나 클릭한 뒤에는 Tab 키로 들여씁니다. Esc 키를 누른 다음 Tab 키를 누르면 벗어납니다.",
+  ],
   "markdownEditor.unsaved": ["未保存", "Unsaved", "未保存", "저장 안 됨"],
   "markdownEditor.unchangedLines": [
     "{count} 行相同",

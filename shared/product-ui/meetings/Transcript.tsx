@@ -11,6 +11,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import type { TranscriptBlock } from "./rules/transcriptBlocks.ts";
 import { toneClasses } from "./speakers.ts";
 import { useFollowing } from "./useFollowing.ts";
+import { SENTENCE, useSentenceKeys } from "./useSentenceKeys.ts";
 
 export interface TranscriptActions {
   /** Absent while there is no recording to play yet. */
@@ -23,6 +24,8 @@ interface BlockProps extends TranscriptActions {
   readonly block: TranscriptBlock;
   readonly activeId: string | undefined;
   readonly activeRef: RefObject<HTMLElement | null>;
+  /** Whether the focus is in this block, whose other controls Tab then reaches. */
+  readonly isEntered: boolean;
 }
 
 /** A longer transcript is grouped anew, mostly into the same blocks. */
@@ -34,18 +37,24 @@ const isSameBlock = (one: TranscriptBlock, other: TranscriptBlock): boolean =>
   one.segments.every(({ text }, index) => text === other.segments[index]?.text);
 
 const Block = memo(
-  function Block({ block, activeId, activeRef, onPlay, onAsk, onNameSpeaker }: BlockProps) {
+  function Block({ block, activeId, activeRef, isEntered, onPlay, onAsk, onNameSpeaker }: BlockProps) {
     const t = useTranslate();
     const { label, tone, speakerId, segments } = block;
     const questions = segments.flatMap(({ relatedQuestions }) => relatedQuestions);
+    // Where nothing can be played, the keys lead through these.
+    const aside = onPlay ? { tabIndex: isEntered ? 0 : -1 } : SENTENCE;
     return (
-      <li className="flex gap-2.5 py-2 [contain-intrinsic-block-size:auto_5rem] [content-visibility:auto]">
+      <li
+        data-block={block.id}
+        className="flex gap-2.5 py-2 [contain-intrinsic-block-size:auto_5rem] [content-visibility:auto]"
+      >
         <Avatar name={label} size="small" className={toneClasses[tone].avatar} />
         <div className="min-w-0 grow">
           <p className="flex items-baseline gap-2">
             {speakerId !== undefined && onNameSpeaker ? (
               <button
                 type="button"
+                {...aside}
                 title={t("meetingClient.speaker.rename")}
                 className="truncate rounded-sm font-medium underline-offset-3 hover:underline"
                 onClick={() => onNameSpeaker(speakerId, label)}
@@ -64,7 +73,7 @@ const Block = memo(
                   // A button would not break into lines like the text that it stands in.
                   <span
                     role="button"
-                    tabIndex={0}
+                    {...SENTENCE}
                     ref={id === activeId ? activeRef : undefined}
                     aria-current={id === activeId || undefined}
                     className={cn(
@@ -73,7 +82,11 @@ const Block = memo(
                     )}
                     // A selection is for copying.
                     onClick={() => getSelection()?.isCollapsed !== false && onPlay(startMs)}
-                    onKeyDown={({ key }) => key === "Enter" && onPlay(startMs)}
+                    onKeyDown={(event) => {
+                      if (event.key !== "Enter" && event.key !== " ") return;
+                      event.preventDefault();
+                      onPlay(startMs);
+                    }}
                   >
                     {text}
                   </span>
@@ -87,6 +100,7 @@ const Block = memo(
             questions.map((question) => (
               <Button
                 key={question}
+                {...aside}
                 size="compact"
                 icon={CircleHelp}
                 className="mt-1 mr-1.5 max-w-full rounded-full text-muted shadow-none"
@@ -101,6 +115,7 @@ const Block = memo(
   },
   (one, other) =>
     one.activeId === other.activeId &&
+    one.isEntered === other.isEntered &&
     one.onPlay === other.onPlay &&
     one.onAsk === other.onAsk &&
     one.onNameSpeaker === other.onNameSpeaker &&
@@ -119,7 +134,12 @@ function Note({ note, onPlay }: { readonly note: MeetingNote } & Pick<Transcript
   return (
     <li>
       {onPlay ? (
-        <button type="button" className={cn(look, "hover:bg-fill-strong")} onClick={() => onPlay(note.atMs)}>
+        <button
+          type="button"
+          {...SENTENCE}
+          className={cn(look, "hover:bg-fill-strong")}
+          onClick={() => onPlay(note.atMs)}
+        >
           {content}
         </button>
       ) : (
@@ -165,6 +185,7 @@ export function Transcript({
     isLive ? livePosition : activeId,
     isLive,
   );
+  const { blockId, handlers: keys } = useSentenceKeys(activeElement, isLive);
   const ordered = useMemo(() => [...notes].sort((one, other) => one.atMs - other.atMs), [notes]);
   const notesBetween = (fromMs: number, toMs: number) =>
     ordered
@@ -176,11 +197,15 @@ export function Transcript({
     <div className={cn("relative flex min-h-0 grow flex-col", className)}>
       <div
         ref={scroller}
-        tabIndex={0}
         role="region"
         aria-label={t("meetingClient.transcript.title")}
         className="min-h-0 grow overflow-y-auto px-5 py-3 focus-visible:-outline-offset-2"
         {...handlers}
+        {...keys}
+        onKeyDown={(event) => {
+          handlers.onKeyDown(event);
+          keys.onKeyDown(event);
+        }}
       >
         {blocks.length === 0 && !partial && ordered.length === 0 ? (
           empty
@@ -193,6 +218,7 @@ export function Transcript({
                   block={block}
                   activeId={block.segments.some(({ id }) => id === activeId) ? activeId : undefined}
                   activeRef={activeElement}
+                  isEntered={block.id === blockId}
                   {...actions}
                 />
                 {notesBetween(startOf(index), startOf(index + 1))}

@@ -1,6 +1,8 @@
 import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { draftKeys, writeDraft } from "@corvane/product-ui/data/drafts.ts";
+import { Transcript } from "@corvane/product-ui/meetings/Transcript.tsx";
+import { groupTranscriptBlocks } from "@corvane/product-ui/meetings/rules/transcriptBlocks.ts";
 import { unsentNotesOf } from "@corvane/product-ui/meetings/recording/unsentNotes.ts";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
@@ -263,4 +265,42 @@ test("an earlier run's recording is offered first, and the window's commands are
   expect(pageText()).not.toContain("Your last recording was interrupted");
   const update = requests.findLast(({ action }) => action === "update");
   expect(update).toMatchObject({ context: { capture: { finishedMeetingId: ID, recoveryId: undefined } } });
+});
+
+test("Tab passes a transcript at once; the up and down keys lead through it, and Space plays", async () => {
+  const sentence = (seq: number, speakerId: string, text: string) => {
+    const [startMs, endMs] = [seq * 1000, seq * 1000 + 900];
+    return { seq, startMs, endMs, jobId: "j", speakerId, speakerLabel: speakerId, text };
+  };
+  const said = [sentence(0, "Ann", "Hello."), sentence(1, "Ann", "Who begins?"), sentence(2, "Ben", "Me.")];
+  const onPlay = vi.fn<(atMs: number) => void>();
+  await show(
+    <>
+      <Transcript
+        blocks={groupTranscriptBlocks(said as never, "")}
+        notes={[{ id: "n", atMs: 1950, text: "Ask Carol" } as never]}
+        isBrokenOff={false}
+        empty=""
+        onPlay={onPlay}
+        onNameSpeaker={() => undefined}
+      />
+      <button>Player</button>
+    </>,
+  );
+  const focused: (string | null | undefined)[] = [];
+  for (const keys of [
+    "{Tab}",
+    "{ArrowDown}",
+    "{ArrowDown}",
+    "{ArrowDown} ",
+    "{Tab}",
+    "{Shift>}{Tab}{/Shift}",
+  ]) {
+    await user.keyboard(keys);
+    focused.push(document.activeElement?.textContent);
+  }
+  expect(focused).toEqual(["Hello.", "Who begins?", "Ask Carol0:01", "Me.", "Player", "Me."]);
+  expect(onPlay.mock.calls).toEqual([[2000]]);
+  await user.tab({ shift: true });
+  expect(document.activeElement?.textContent).toBe("Ben");
 });

@@ -1,5 +1,6 @@
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState, type Transaction } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
 import { listKeys, newLine, tab } from "./listKeys.ts";
 
@@ -45,4 +46,23 @@ test.each([
     },
   });
   expect.assertions(1);
+});
+
+test("Tab passes a text on, and indents it only for whoever is writing", () => {
+  const view = new EditorView({ doc: "# Rent", extensions: [listKeys], parent: document.body });
+  const { contentDOM } = view;
+  const press = (key: string, keyCode: number) =>
+    contentDOM.dispatchEvent(new KeyboardEvent("keydown", { key, keyCode, bubbles: true, cancelable: true }));
+  /** Whether the key leads to the next control. */
+  const passes = () => press("Tab", 9);
+  expect([passes(), view.state.doc.toString()]).toEqual([true, "# Rent"]);
+  view.dispatch(view.state.replaceSelection("!"), { userEvent: "input.type" });
+  expect([passes(), view.state.doc.toString()]).toEqual([false, "!\t# Rent"]);
+  contentDOM.dispatchEvent(new FocusEvent("blur"));
+  expect(passes()).toBe(true);
+  contentDOM.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, button: 1 }));
+  expect(passes()).toBe(false);
+  press("Escape", 27);
+  expect(passes()).toBe(true);
+  view.destroy();
 });

@@ -1,3 +1,4 @@
+import { completionStatus } from "@codemirror/autocomplete";
 import { indentLess, indentMore, insertTab } from "@codemirror/commands";
 import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { syntaxTree } from "@codemirror/language";
@@ -12,7 +13,7 @@ import {
   type StateCommand,
   type Transaction,
 } from "@codemirror/state";
-import { keymap } from "@codemirror/view";
+import { keymap, ViewPlugin, type Command, type ViewUpdate } from "@codemirror/view";
 
 const goOn = insertNewlineContinueMarkupCommand({ nonTightLists: false });
 
@@ -122,14 +123,46 @@ export const tab: StateCommand = (target) => {
   return command(target);
 };
 
+/** Whether somebody has typed or clicked in the text since the focus came to it. */
+const writing = ViewPlugin.fromClass(
+  class {
+    isWriting = false;
+    update({ transactions }: ViewUpdate) {
+      if (transactions.some((each) => each.isUserEvent("input") || each.isUserEvent("delete")))
+        this.isWriting = true;
+    }
+  },
+  {
+    eventObservers: {
+      mousedown() {
+        this.isWriting = true;
+      },
+      blur(_event, { contentDOM }) {
+        // Who comes back from another window goes on.
+        if (document.activeElement !== contentDOM) this.isWriting = false;
+      },
+      keydown({ key }, { state }) {
+        if (key === "Escape" && completionStatus(state) !== "active") this.isWriting = false;
+      },
+    },
+  },
+);
+
+/** Whoever only passes the text with Tab leaves it as it was. */
+const whileWriting =
+  (command: StateCommand): Command =>
+  (view) =>
+    view.plugin(writing)?.isWriting === true && command(view);
+
 export const listKeys: Extension = [
   givenMark,
   countOn,
+  writing,
   Prec.high(
     keymap.of([
       { key: "Enter", run: newLine },
       { key: "Backspace", run: deleteMarkupBackward },
-      { key: "Tab", run: tab, shift: indentLess },
+      { key: "Tab", run: whileWriting(tab), shift: whileWriting(indentLess) },
     ]),
   ),
 ];

@@ -80,7 +80,11 @@ export function markdownExtensions(
     drawSelection(),
     dropCursor(),
     EditorView.lineWrapping,
-    EditorView.contentAttributes.of({ "aria-label": label, spellcheck: "true" }),
+    EditorView.contentAttributes.of(() => ({
+      "aria-label": label,
+      "aria-description": t("markdownEditor.tabHint"),
+      spellcheck: "true",
+    })),
     EditorState.phrases.of(searchPhrases(t)),
     language(text),
     listKeys,
