@@ -17,6 +17,7 @@ import { documentProcessor } from "./processor.ts";
 import {
   addRevision,
   initialStatus,
+  lastDecidedBy,
   noteHistory,
   revisionFile,
   fileFields,
@@ -102,7 +103,8 @@ export const createDocumentReviews = (plane: ControlPlane): DocumentReviews => (
     const { title, reviewStatus, reviewNote } = document;
     if (!isOneOf(reviewStatus, ["published", "rejected"]) || !documentRights(plane, reader, document).read)
       return undefined;
-    return { title, published: reviewStatus === "published", note: reviewNote ?? "" };
+    const decidedBy = lastDecidedBy(plane, document);
+    return { title, published: reviewStatus === "published", note: reviewNote ?? "", decidedBy };
   },
 });
 

@@ -131,6 +131,16 @@ export const listHistory = (
     }),
   );
 
+/** Who has last published or returned it. */
+export const lastDecidedBy = (
+  { sql }: ControlPlane,
+  { workspaceId, id }: StoredDocument,
+): string | undefined =>
+  sql.get`SELECT actor_id FROM knowledge_history WHERE workspace_id = ${workspaceId} AND document_id = ${id}
+    AND action IN ('submit', 'approve', 'reject') ORDER BY position DESC LIMIT 1`?.["actor_id"] as
+    | string
+    | undefined;
+
 /** Where the newest version of a document stands before anybody has decided on it. */
 export const initialStatus = (libraryId: string, revision: number) =>
   libraryId === PERSONAL_LIBRARY

@@ -18,7 +18,14 @@ export interface DocumentReviews {
   find(
     reader: WorkspaceCaller,
     documentId: string,
-  ): { readonly title: string; readonly published: boolean; readonly note: string } | undefined;
+  ):
+    | {
+        readonly title: string;
+        readonly published: boolean;
+        readonly note: string;
+        readonly decidedBy: string | undefined;
+      }
+    | undefined;
 }
 
 export const documentReviews = serviceKey<DocumentReviews>("document reviews");

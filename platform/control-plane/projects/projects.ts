@@ -36,7 +36,7 @@ function requireManaged(plane: ControlPlane, caller: WorkspaceCaller, id: string
 }
 
 function toResponse(plane: ControlPlane, caller: WorkspaceCaller, project: Project): DesktopProject {
-  const { assigneeId, nameKey: _nameKey, ...fields } = project;
+  const { assigneeId, nameKey: _nameKey, updatedBy: _updatedBy, ...fields } = project;
   const owner = assigneeId === null ? undefined : findAppearance(plane, caller.workspaceId, assigneeId);
   return {
     ...fields,
@@ -223,6 +223,7 @@ export const projects = controlPlaneModule({
           const { name = current.name } = fields;
           return {
             ...fields,
+            updatedBy: caller.actorId,
             nameKey: name === current.name ? undefined : uniqueNameKey(plane, caller, name, id),
             assigneeId: clearAssignee ? null : assigneeId,
           };

@@ -16,6 +16,7 @@ interface ProjectFields {
   readonly visibility: "TENANT" | "PRIVATE";
   readonly sharingTargets: readonly ProjectSharingTarget[];
   readonly createdBy: string;
+  readonly updatedBy?: string;
 }
 
 export type Project = StoredRecord<ProjectFields>;

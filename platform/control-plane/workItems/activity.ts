@@ -118,6 +118,23 @@ export function describedAt({ sql }: ControlPlane, { id, createdAt }: WorkItem):
   return change ? parseRecord<StoredEntry>(change).occurredAt : createdAt;
 }
 
+const CHANGES: readonly WorkTimelineType[] = [
+  "WORK_ITEM_CREATED",
+  "TITLE_CHANGED",
+  "STATUS_CHANGED",
+  "PRIORITY_CHANGED",
+  "ASSIGNEE_CHANGED",
+  "DUE_DATE_CHANGED",
+];
+
+/** The latest change to what lists and news tell of it. */
+export const latestChange = ({ sql }: ControlPlane, { id }: Pick<WorkItem, "id">): StoredEntry =>
+  parseRecord(
+    sql.get`SELECT record FROM work_timeline WHERE work_item_id = ${id}
+      AND type IN (SELECT value FROM json_each(${JSON.stringify(CHANGES)})) ORDER BY position DESC LIMIT 1` ??
+      {},
+  );
+
 /** An item always has one, its creation. */
 export const latestEntry = ({ sql }: ControlPlane, workItemId: string): StoredEntry =>
   parseRecord(

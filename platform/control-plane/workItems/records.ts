@@ -8,6 +8,7 @@ import {
   announceChange,
   callerActor,
   describedAt,
+  latestChange,
   subscribeAutomatically,
   subscriberIds,
 } from "./activity.ts";
@@ -45,6 +46,10 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
   deliver: ({ actorId }, item, fileIds) =>
     plane.transaction(() => deliverFiles(plane, item, actorId, fileIds)),
   describedAt: (item) => describedAt(plane, item),
+  changedBy(item) {
+    const { actor, occurredAt } = latestChange(plane, item);
+    return { id: actor.id, at: occurredAt };
+  },
   files: (caller, item) => listCurrentFiles(plane, caller, item),
   subscribers: (item) => subscriberIds(plane, item),
   choices: (caller, text, request) => {

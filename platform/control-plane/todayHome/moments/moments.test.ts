@@ -9,11 +9,13 @@ import {
   parseTodayMomentsPage,
   type TodayMomentsQueryInput,
 } from "@corvane/client-sdk/todayHome/moments/feed.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { TodayMomentsPost } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { actAs } from "../../executions/queue.ts";
+import { noteHistory } from "../../knowledge/revisions.ts";
 import { documents, libraries } from "../../knowledge/store.ts";
 import { createMeeting, updateMeeting } from "../../meetings/store.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
@@ -424,9 +426,49 @@ test("a moment makes and continues work items, exactly as previewed", async () =
   expect(caller.actorId).toBe(actorId);
 });
 
-test("of two desktops one announces a moment, and none during the quiet hours", async () => {
-  const { client, scope, token, wait, add, change, refresh, newest } = await setUp();
+test("nobody is told what they have just done", async () => {
+  const { plane, client, scope, caller, token, wait, addMember, add, refresh, list } = await setUp();
   const { workspaceId } = scope;
+  const bound = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+  const personOf = (member: typeof scope) => ({
+    caller: actAs(plane, { ...member, locale: "en-US" }),
+    api: workspaceApi(bound, { ...member, bearer: member.accessToken }),
+  });
+  const [owner, colleague] = [personOf(scope), personOf(addMember("ADMIN"))];
+  const fields = { name: "Finance", description: "", visibility: "workspace" };
+  const access = { readerIds: [], editorIds: [], reviewerIds: [], createdBy: caller.actorId };
+  const library = libraries.create(plane, caller, "Created", { ...fields, ...access } as never);
+  const acts: ((by: typeof owner) => unknown)[] = [
+    (by) => plane.service(workItemRecords).update(by.caller, add("Pay the rent"), { status: "DONE" }),
+    async (by) => {
+      const name = `Launch ${by.caller.actorId}`;
+      const project = { name, description: "", status: "ACTIVE", visibility: "TENANT" } as const;
+      const { id, version } = await owner.api.createProjectV1(project);
+      await by.api.updateProjectV1(id, String(version), { status: "COMPLETED" });
+    },
+    (by) => {
+      const document = { libraryId: library.id, ownerId: caller.actorId, title: "Prices", deletedAt: null };
+      const state = { reviewStatus: "published", revision: 1 };
+      const created = documents.create(plane, caller, "Created", { ...document, ...state } as never);
+      noteHistory(plane, by.caller, created, "approve");
+    },
+  ];
+  const told = async () => (await client.listTodayCompanionMessagesV1(workspaceId, 1, 10, token())).total;
+  for (const [index, act] of acts.entries()) {
+    await act(owner);
+    await refresh();
+    expect([(await list()).total, await told()]).toEqual([2 * index + 1, index]);
+    await act(colleague);
+    await refresh();
+    expect([(await list()).total, await told()]).toEqual([2 * index + 2, index + 1]);
+    wait(60_000);
+  }
+});
+
+test("of two desktops one announces a moment, and none during the quiet hours", async () => {
+  const { plane, client, scope, token, wait, addMember, add, refresh, newest } = await setUp();
+  const { workspaceId } = scope;
+  const colleague = actAs(plane, { ...addMember("MEMBER"), locale: "en-US" });
   const policy = {
     timeZone: "UTC",
     morningAt: "",
@@ -438,7 +480,7 @@ test("of two desktops one announces a moment, and none during the quiet hours", 
     categories: ["moment"],
   };
   await client.updateTodayCompanionPolicyV1(workspaceId, '"0"', policy, token());
-  change(add("Report").id, { status: "DONE" });
+  plane.service(workItemRecords).update(colleague, add("Report"), { status: "DONE" });
   await refresh();
   const messages = async () => (await client.listTodayCompanionMessagesV1(workspaceId, 1, 10, token())).items;
   expect(await messages()).toEqual([]);

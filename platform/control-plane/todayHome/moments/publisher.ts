@@ -187,13 +187,14 @@ function insertMoment(
   moment: Omit<StoredMoment, "liked" | "saved" | "suppressed">,
   state: SubjectState,
   last: StoredMoment | undefined,
+  isOwn: boolean,
 ): void {
   const { sql } = plane;
   const { id, workspaceId, actorId, subject, milestone, kind, text, images, artwork, publishedAt } = moment;
   sql.run`INSERT INTO today_moments
-      (id, workspace_id, actor_id, subject, milestone, kind, text, images, artwork, published_at)
+      (id, workspace_id, actor_id, subject, milestone, kind, text, images, artwork, published_at, announced)
     VALUES (${id}, ${workspaceId}, ${actorId}, ${subject}, ${milestone}, ${kind}, ${JSON.stringify(text)},
-      ${JSON.stringify(images)}, ${artwork ? JSON.stringify(artwork) : null}, ${publishedAt})`;
+      ${JSON.stringify(images)}, ${artwork ? JSON.stringify(artwork) : null}, ${publishedAt}, ${Number(isOwn)})`;
   const { source, version: sourceVersion, occurredAt, facts } = state;
   if (source) {
     const evidence: StoredEvidence = present({
@@ -263,6 +264,8 @@ export async function publishChange(
   const { state, last } = news;
   const { kind, milestone, sentence, facts, images, progress } = state;
   const { locale, workspaceId, actorId } = caller;
+  // Nobody needs to be told what they have just done themselves.
+  const isOwn = state.changedBy() === actorId;
   const earlier = last && textIn(last.text.locale, last.text);
   const written = isAttentive(plane, caller)
     ? await writePost(plane, caller, { kind, facts, earlier })
@@ -277,7 +280,7 @@ export async function publishChange(
     plane.transaction(() => {
       const publishedAt = plane.now();
       const moment = { id, workspaceId, actorId, subject, milestone, kind, text, images, publishedAt };
-      insertMoment(plane, caller, { ...moment, ...(artwork && { artwork }) }, state, last);
+      insertMoment(plane, caller, { ...moment, ...(artwork && { artwork }) }, state, last, isOwn);
       settleChange(plane, change);
     });
   } catch (failure) {

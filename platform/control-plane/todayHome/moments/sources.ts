@@ -51,6 +51,8 @@ export interface SubjectState {
   readonly milestone: string;
   readonly kind: TodayMomentKind;
   readonly sentence: Sentence;
+  /** Who has made the latest change, unless an agent or the system has. They are told no news of their own. */
+  readonly changedBy: () => string | undefined;
   readonly images: readonly (TodayMomentsImage & { readonly sha256: string })[];
   /** How many work items have each status, for the picture. */
   readonly progress?: Readonly<Record<string, number>>;
@@ -111,6 +113,7 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
   const milestone = Object.hasOwn(SENTENCES, status) ? status : "";
   const names = { item: `${identifier} ${title}` };
   const hasNewFiles = files.length > 0 && status === "IN_REVIEW";
+  const deliveredAt = delivery?.execution.finishedAt ?? "";
   const isRefused = status === "DONE" && item.humanDecision?.status === "REJECTED";
   const sentence = isRefused ? "todayMoments.body.refused" : SENTENCES[status];
   return {
@@ -139,6 +142,10 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
           values: { ...names, count: files.length, name: delivery?.execution.workerName ?? "" },
         }
       : { key: sentence ?? "todayMoments.body.changed", values: names, status },
+    changedBy() {
+      const change = plane.service(workItemRecords).changedBy(item);
+      return change.at < deliveredAt ? undefined : change.id;
+    },
     images: files
       .flatMap(({ id: fileId, fileName, mediaType, sha256 }) =>
         isOneOf(mediaType, MOMENT_IMAGE_TYPES) && !/[/\\]/.test(fileName)
@@ -172,6 +179,13 @@ function projectState(plane: ControlPlane, caller: WorkspaceCaller, id: string):
       key: isDone ? "todayMoments.body.projectDone" : "todayMoments.body.projectProgress",
       values: { name, done, total },
     },
+    changedBy() {
+      const latest = plane.sql.get`SELECT id, updated_at FROM work_items WHERE project_id = ${id}
+        ORDER BY updated_at DESC LIMIT 1` as { id: string; updated_at: string } | undefined;
+      return latest && latest.updated_at >= project.updatedAt
+        ? plane.service(workItemRecords).changedBy(latest).id
+        : project.updatedBy;
+    },
     images: [],
     progress,
   };
@@ -186,6 +200,7 @@ function meetingState(plane: ControlPlane, caller: WorkspaceCaller, id: string):
     milestone: "MINUTES",
     kind: "discovery",
     sentence: { key: "todayMoments.body.meeting", values: { title } },
+    changedBy: () => undefined,
     images: [],
   };
 }
@@ -194,7 +209,7 @@ function documentState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
   const review = plane.service(documentReviews).find(caller, id);
   if (!review) return undefined;
   const title = titleOf(review.title);
-  const { published, note } = review;
+  const { published, note, decidedBy } = review;
   return {
     facts: { title, published, note },
     milestone: published ? "PUBLISHED" : "RETURNED",
@@ -203,6 +218,7 @@ function documentState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
       key: published ? "todayMoments.body.documentPublished" : "todayMoments.body.documentReturned",
       values: { title },
     },
+    changedBy: () => decidedBy,
     images: [],
   };
 }
