@@ -1,5 +1,6 @@
 /** A filtered first page of work items in a workspace with 50,000 of them, against one with 500. */
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { loadWorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { loadWorkMonitorPage } from "@corvane/client-sdk/workItems/monitor.ts";
 import {
   defaultWorkMonitorQuery,
@@ -75,7 +76,24 @@ async function workspaceWith(size: number) {
     if (items.length === 0) throw new Error(`Nothing matches ${name}.`);
     return performance.now() - start;
   }
-  return { names: Object.keys(filters), measure, close: plane.close };
+  // Some of what agents have brought or couldn't finish waits for the owner.
+  plane.sql.run`UPDATE work_items SET record = json_set(record, '$.deciderId', ${actorId})
+    WHERE status IN ('IN_REVIEW', 'BLOCKED') AND position % 10 = 3`;
+  async function measureMyWork(): Promise<number> {
+    const start = performance.now();
+    const query = {
+      scope: "all",
+      q: "",
+      statuses: [],
+      sort: "recent",
+      page: 1,
+      pageSize: PAGE_SIZE,
+    } as const;
+    const { items } = await loadWorkInboxPage(client, accessToken, { ...query, needsResponse: true }, String);
+    if (items.length === 0) throw new Error("Nothing needs the owner.");
+    return performance.now() - start;
+  }
+  return { names: Object.keys(filters), measure, measureMyWork, close: plane.close };
 }
 
 const large = await workspaceWith(50_000);
@@ -88,4 +106,7 @@ for (const name of small.names) {
   }
   report(`first page of 50,000 work items filtered by ${name}`, median(many), "ms", 2 * median(few));
 }
+const myWork: number[] = [];
+for (let round = 0; round < ROUNDS; round += 1) myWork.push(await large.measureMyWork());
+report("what needs somebody who has created 50,000 work items", median(myWork), "ms", 150);
 await Promise.all([small.close(), large.close()]);

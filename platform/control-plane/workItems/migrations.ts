@@ -167,4 +167,17 @@ export const workItemMigrations: Readonly<Record<string, Migration>> = {
     UPDATE work_items SET search_text = without_accents(search_text) WHERE search_text <> without_accents(search_text)`,
 
   "search-whole-descriptions": searchWholeDescriptions,
+
+  "index-work-items-to-decide": `
+    UPDATE work_items SET record = json_set(record, '$.deciderId', (SELECT record ->> 'requesterId' FROM executions
+        WHERE work_item_id = work_items.id ORDER BY position DESC LIMIT 1))
+      WHERE status IN ('IN_REVIEW', 'BLOCKED') AND EXISTS (SELECT 1 FROM executions WHERE work_item_id = work_items.id)
+        AND 'MEMBER' <> (SELECT record ->> '$.actor.type' FROM work_timeline
+          WHERE work_item_id = work_items.id AND type = 'STATUS_CHANGED' ORDER BY position DESC LIMIT 1);
+    CREATE INDEX work_items_to_decide ON work_items (record ->> '$.deciderId', id, status) WHERE record ->> '$.deciderId' IS NOT NULL;
+    CREATE INDEX unsuccessful_work ON executions (record ->> 'requesterId')
+      WHERE state IN ('FAILED', 'EXPIRED') AND work_item_id IS NOT NULL;
+    CREATE INDEX unfinished_work ON executions (work_item_id)
+      WHERE record ->> 'finishedAt' IS NULL AND work_item_id IS NOT NULL;
+    CREATE INDEX work_triggers_failed ON work_triggers (record ->> '$.requester.actorId') WHERE failed`,
 };

@@ -69,7 +69,12 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     }
   }
 
-  function shown({ userTexts: _userTexts, workersSince: _since, ...item }: WorkItem): WorkItemDetail {
+  function shown({
+    userTexts: _userTexts,
+    workersSince: _since,
+    deciderId: _deciderId,
+    ...item
+  }: WorkItem): WorkItemDetail {
     const { name, status } = (item.projectId && project(item.projectId)) || {};
     const assignees = item.assignees.map(actor);
     const { humanDecision, awaitedActorIds } = item;

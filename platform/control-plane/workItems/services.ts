@@ -70,6 +70,11 @@ export interface WorkItem extends WorkItemFields {
   readonly createdBy: string;
   /** A file with the whole text, of which the description is only the beginning. */
   readonly fullText?: WorkItemFullText | undefined;
+  /**
+   * Whoever asked for the work that has brought it to its status, where that is in review or blocked: they decide what
+   * becomes of it.
+   */
+  readonly deciderId?: string | undefined;
   /** Since when each agent, squad and orchestration is to work on it. */
   readonly workersSince?: Readonly<Record<string, string>> | undefined;
   /** From 0. Labels, comments, children and the status changes that executions cause leave it alone. */

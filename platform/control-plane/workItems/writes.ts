@@ -117,6 +117,7 @@ function applyChange(
     userTexts: changedUserTexts(item, next, change),
     assignees,
     conversationExecutorId: endsConversation ? undefined : conversationExecutorId,
+    deciderId: next.status === item.status ? item.deciderId : undefined,
     updatedAt: currentTime(plane),
   };
   return present({ ...changed, workersSince: workersSince(item, changed, changed.updatedAt) });
@@ -360,14 +361,19 @@ export function writeItem(
   return loadItem(plane, item.id) ?? item;
 }
 
-/** Keeps the version: an agent that starts or finishes must not turn somebody's open edit into a conflict. */
+/**
+ * `requesterId` has asked for the work. Keeps the version: an agent that starts or finishes must not turn somebody's open
+ * edit into a conflict.
+ */
 export function followExecution(
   plane: ControlPlane,
   previous: WorkItem,
   worker: NamedActor,
   status: WorkItemStatus,
+  requesterId: string,
 ): void {
-  const item = { ...previous, status, updatedAt: currentTime(plane) };
+  const deciderId = isOneOf(status, ["IN_REVIEW", "BLOCKED"]) ? requesterId : undefined;
+  const item = { ...previous, status, deciderId, updatedAt: currentTime(plane) };
   saveItem(plane, item);
   announceChange(plane, item);
   announceToRelatives(plane, previous, item);

@@ -27,6 +27,8 @@ const itemSchema = z.lazy(() =>
      * is only due.
      */
     needsResponse: z.boolean(),
+    /** Of what the user has asked agents for there, if that waits for them. */
+    outcome: z.optional(z.enum(["RESULT", "UNFINISHED"])),
     executionState: emptyAsAbsent(z.string()),
     /** The latest comment that mentions the user. */
     commentId: emptyAsAbsent(uuid),

@@ -44,6 +44,7 @@ export const myWorkMessages = defineMessages({
   "myWork.unread": ["未读", "Unread", "未読", "읽지 않음"],
   "myWork.reason.mentioned": ["提到了你", "Mentioned you", "メンションあり", "나를 멘션함"],
   "myWork.reason.review": ["待验收", "To review", "確認待ち", "검토 필요"],
+  "myWork.reason.unfinished": ["未能完成", "Couldn't be finished", "完了できませんでした", "완료하지 못함"],
   "myWork.activity.comment": ["{name}：{text}", "{name}: {text}", "{name}：{text}", "{name}: {text}"],
   "myWork.activity.created": [
     "{name} 创建了任务",

@@ -28,14 +28,15 @@ import { describeActivity } from "./activityText.ts";
 export const INBOX_ROW_HEIGHT = 86;
 
 /** Why the item waits for the user, unless its run says so already. */
-function PendingChip({ item: { needsResponse, executionState, reasons } }: { readonly item: WorkInboxItem }) {
+function PendingChip({ item }: { readonly item: WorkInboxItem }) {
+  const { needsResponse, executionState, reasons, outcome } = item;
   const t = useTranslate();
   if (!needsResponse || executionState?.startsWith("AWAITING_")) return null;
   if (reasons.includes("approval"))
     return <WorkItemActionChip tone="approval">{t("workItems.attention.approval")}</WorkItemActionChip>;
   if (reasons.includes("clarification"))
     return <WorkItemActionChip tone="input">{t("workItems.attention.input")}</WorkItemActionChip>;
-  const reason = reasons.includes("mentioned") ? "mentioned" : "review";
+  const reason = outcome === "UNFINISHED" ? "unfinished" : outcome ? "review" : "mentioned";
   return <WorkItemActionChip tone={reason}>{t(`myWork.reason.${reason}`)}</WorkItemActionChip>;
 }
 

@@ -157,6 +157,39 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   expect(runs(id)).toHaveLength(3);
 });
 
+test("what agents have brought or couldn't finish needs whoever asked for it until somebody decides, also once it was opened", async () => {
+  const { owner, items, workspaceId, agent, start, succeed, drive, comment, plane, join, wait } =
+    await setUp();
+  const colleague = join("MEMBER");
+  const needing = async (desktop = owner) => {
+    const query = workInboxQueryFromParams(new URLSearchParams({ needsResponse: "true" }));
+    const found = await loadWorkInboxPage(desktop.client, desktop.accessToken, query, String);
+    return Object.fromEntries(found.items.map(({ title, outcome }) => [title, outcome]));
+  };
+  const giveUp = (id: string) => drive(id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  const [brought, blocked] = ["Brought", "Blocked"].map((title) =>
+    owner.create(title, { assignees: [agent] }),
+  );
+  const asked = owner.create("Asked in a comment");
+  if (!brought || !blocked) expect.unreachable();
+  for (const item of [brought, blocked]) start(item);
+  await comment(asked.id, `${mentionToken(agent)} sum the sales`);
+  succeed(brought.id, "42");
+  for (const { id } of [blocked, asked]) giveUp(id);
+  for (const { id } of [brought, blocked, asked])
+    await items.markTaskCompletionAttentionViewed(workspaceId, id);
+  const all = { Brought: "RESULT", Blocked: "UNFINISHED", "Asked in a comment": "UNFINISHED" };
+  expect([await needing(), await needing(colleague)]).toEqual([all, {}]);
+
+  wait(1);
+  await comment(asked.id, "I'll do it", { executionIntent: { mode: "COMMENT_ONLY" } });
+  await comment(blocked.id, "Why?", { executionIntent: { mode: "COMMENT_ONLY" } });
+  await items.update(workspaceId, brought.id, 0, { status: "DONE" });
+  expect(await needing()).toEqual({ Blocked: "UNFINISHED" });
+  start(blocked);
+  expect(await needing()).toEqual({});
+});
+
 test("a comment on a finished task offers its agents, and starts them only if its author wants that", async () => {
   const { owner, agent, runs, comment } = await setUp();
   const { id } = owner.create("Report", { assignees: [agent], status: "DONE" });

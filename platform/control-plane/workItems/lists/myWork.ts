@@ -39,6 +39,31 @@ export function listMentions(
   ).map(({ answered, ...mention }) => ({ ...mention, needsResponse: answered === 0 }) as WorkItemMention);
 }
 
+/** Nobody has done anything there since. */
+const isUnanswered = (workItemId: Fragment, since: Fragment): Fragment =>
+  fragment`NOT EXISTS (SELECT 1 FROM work_timeline AS answer WHERE answer.work_item_id = ${workItemId}
+    AND answer.record ->> '$.actor.type' = 'MEMBER' AND answer.record ->> 'occurredAt' > ${since})`;
+
+/**
+ * Where agents' work that the member has asked for waits for a decision: what they have brought, and what they couldn't
+ * finish or take up. Somebody who was only asked in a comment has left the item's status alone.
+ */
+const undecidedWork = (actorId: string): Fragment => fragment`
+  SELECT id AS item_id, iif(status = 'BLOCKED', 'UNFINISHED', 'RESULT') AS reason
+    FROM work_items INDEXED BY work_items_to_decide
+    WHERE record ->> '$.deciderId' = ${actorId} AND NOT EXISTS (SELECT 1 FROM executions INDEXED BY unfinished_work
+      WHERE work_item_id = work_items.id AND record ->> 'finishedAt' IS NULL)
+  UNION ALL SELECT work_item_id, 'UNFINISHED' FROM executions AS failed INDEXED BY unsuccessful_work
+    WHERE record ->> 'requesterId' = ${actorId} AND state IN ('FAILED', 'EXPIRED') AND work_item_id IS NOT NULL
+      AND NOT EXISTS (SELECT 1 FROM executions AS later WHERE later.work_item_id = failed.work_item_id
+        AND later.worker_id = failed.worker_id AND later.position > failed.position)
+      AND ${isUnanswered(fragment`failed.work_item_id`, fragment`failed.record ->> 'finishedAt'`)}
+  UNION ALL SELECT left_over.work_item_id, 'UNFINISHED' FROM work_triggers AS left_over INDEXED BY work_triggers_failed
+      JOIN work_timeline AS entry USING (id)
+    WHERE left_over.record ->> '$.requester.actorId' = ${actorId} AND failed
+      AND entry.record ->> 'summary' <> 'EXECUTION_CANCELLED'
+      AND ${isUnanswered(fragment`left_over.work_item_id`, fragment`entry.record ->> 'occurredAt'`)}`;
+
 /**
  * The items that concern the caller, with a flag for each reason; but not those that they only created, unless these are
  * due by `dueKey` and nobody else's.
@@ -55,9 +80,10 @@ function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey
       awaitsApproval OR awaitsDecision AS approval,
       clarification OR awaitsAnswer AS clarification,
       awaitsApproval OR clarification OR awaitsDecision OR awaitsAnswer OR isOpen AND awaitsReading AS pending,
+      CASE WHEN isOpen THEN outcome END AS outcome,
       isOpen AND own AND due_key <= ${dueKey} AS due
     FROM (
-      SELECT item.id, item.position, status, urgency, due_key, own, shared, mentioned, awaitsApproval, clarification, awaitsReading,
+      SELECT item.id, item.position, status, urgency, due_key, own, shared, mentioned, awaitsApproval, clarification, awaitsReading, outcome,
         (${isOpen}) AS isOpen,
         created_by = ${actorId} AS created,
         ${isAsked} AND ${decision} IS 'PENDING' AS awaitsDecision,
@@ -70,11 +96,13 @@ function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey
           max(reason IN ('mentioned', 'unanswered')) AS mentioned,
           max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
           max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
-          max(reason IN ('unanswered', 'completed')) AS awaitsReading
+          max(reason IN ('unanswered', 'RESULT', 'UNFINISHED')) AS awaitsReading,
+          max(iif(reason IN ('RESULT', 'UNFINISHED'), reason, NULL)) AS outcome
         FROM (
           SELECT work_item_id AS item_id, 'assigned' AS reason FROM work_assignees WHERE actor_id = ${actorId}
           UNION ALL SELECT work_item_id, 'subscribed' FROM work_subscriptions WHERE actor_id = ${actorId} AND active AND reason IS NOT 'CREATOR'
-          UNION ALL SELECT work_item_id, 'completed' FROM work_completions WHERE actor_id = ${actorId}
+          UNION ALL SELECT work_item_id, 'RESULT' FROM work_completions WHERE actor_id = ${actorId}
+          ${role === "VIEWER" ? fragment`` : fragment`UNION ALL ${undecidedWork(actorId)}`}
           UNION ALL SELECT work_item_id, iif(answered, 'mentioned', 'unanswered')
             FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
           UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
@@ -116,7 +144,7 @@ async function pageInbox(
       ? []
       : [fragment`EXISTS (SELECT 1 FROM work_items WHERE position = mine.position AND ${containsWords(q)})`]),
   ];
-  const onlyCreated = fragment`UNION ALL SELECT id, position, status, urgency, due_key, TRUE, FALSE, FALSE, FALSE, FALSE, FALSE, FALSE
+  const onlyCreated = fragment`UNION ALL SELECT id, position, status, urgency, due_key, TRUE, FALSE, FALSE, FALSE, FALSE, FALSE, NULL, FALSE
     FROM ${createdItems} AND id NOT IN (SELECT id FROM concerning)`;
   const mayBeOnlyCreated = !needsResponse && (scope === "all" || scope === "created");
   const isCounted = conditions.length === 0 || (conditions.length === 1 && scope !== "all");
@@ -189,6 +217,7 @@ export async function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller
       projectLabel: item.projectName,
       reasons: REASONS.filter((reason) => flags[reason]),
       needsResponse: Boolean(flags["pending"]),
+      outcome: flags["outcome"] ?? undefined,
       commentId: flags["mentioned"]
         ? listMentions(plane, caller, 1, fragment`item.id = ${id}`)[0]?.commentId
         : undefined,

@@ -58,5 +58,5 @@ export function followRun(plane: ControlPlane, run: FinishedRun): void {
   const flow = flowAtWork(item, run);
   if (comment || !flow || item.status === "DONE" || item.status === "CANCELLED") return;
   const next = status === "COMPLETED" ? "IN_REVIEW" : status === "CANCELLED" ? "TODO" : "BLOCKED";
-  if (item.status !== next) followExecution(plane, item, flow, next);
+  if (item.status !== next) followExecution(plane, item, flow, next, startedBy);
 }

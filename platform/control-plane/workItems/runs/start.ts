@@ -308,7 +308,7 @@ function startFlows(
     },
   );
   const flow = item.assignees.find(({ id }) => id === started[0]?.orchestrationId);
-  if (flow && item.status === "TODO") followExecution(plane, item, flow, "IN_PROGRESS");
+  if (flow && item.status === "TODO") followExecution(plane, item, flow, "IN_PROGRESS", caller.actorId);
 }
 
 /** Those that a comment names. */

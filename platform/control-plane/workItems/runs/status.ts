@@ -75,12 +75,14 @@ const isAtRest = (plane: ControlPlane, item: WorkItem): boolean =>
   !unfinishedExecutions(plane, item).some((each) => isAssigned(plane, item, each));
 
 export function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
-  const { state } = execution;
+  const { state, requesterId } = execution;
+  const follow = (status: WorkItemStatus) =>
+    followExecution(plane, item, workerOf(execution), status, requesterId);
   if (!isAssigned(plane, item, execution)) return;
   if (state === "RUNNING" && isOneOf(item.status, ["TODO", "IN_REVIEW", "BLOCKED"])) {
-    followExecution(plane, item, workerOf(execution), "IN_PROGRESS");
+    follow("IN_PROGRESS");
   } else if (isTerminalExecutionState(state) && item.status === "IN_PROGRESS" && isAtRest(plane, item)) {
-    followExecution(plane, item, workerOf(execution), conclusion(plane, item, execution));
+    follow(conclusion(plane, item, execution));
   }
 }
 
@@ -96,5 +98,5 @@ export function followGivenUpPart(
     isAtRest(plane, item) &&
     conclusion(plane, item, execution) === "IN_REVIEW"
   )
-    followExecution(plane, item, by, "IN_REVIEW");
+    followExecution(plane, item, by, "IN_REVIEW", execution.requesterId);
 }

@@ -5,6 +5,7 @@ import AtSign from "lucide-react/icons/at-sign";
 import CalendarClock from "lucide-react/icons/calendar-clock";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
+import TriangleAlert from "lucide-react/icons/triangle-alert";
 import Stamp from "lucide-react/icons/stamp";
 import type { Icon } from "../../components/icon.tsx";
 import { useLocalDay } from "../../components/text/useNow.ts";
@@ -35,14 +36,17 @@ const ATTENTION = {
   mentioned: { icon: AtSign, action: "todayHome.waiting.reply" },
 } as const;
 
-const REVIEW = { icon: CircleCheck, action: "todayHome.waiting.confirm" } as const;
+const OUTCOMES = {
+  RESULT: { icon: CircleCheck, action: "todayHome.waiting.confirm" },
+  UNFINISHED: { icon: TriangleAlert, action: "todayHome.waiting.confirm" },
+} as const;
 /** The member's own work, on the day on which it is due. */
 const DUE = { icon: CalendarClock, action: "common.open" } as const;
 
-function attentionOf({ reasons, needsResponse }: WorkInboxItem) {
+function attentionOf({ reasons, needsResponse, outcome }: WorkInboxItem) {
   if (!needsResponse) return DUE;
-  const reason = (["approval", "clarification", "mentioned"] as const).find((each) => reasons.includes(each));
-  return reason ? ATTENTION[reason] : REVIEW;
+  const reason = (["approval", "clarification"] as const).find((each) => reasons.includes(each));
+  return reason ? ATTENTION[reason] : outcome ? OUTCOMES[outcome] : ATTENTION.mentioned;
 }
 
 /** What waits for the member, and what is due by the day that it is: after midnight there may be more. */
