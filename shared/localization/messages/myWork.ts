@@ -46,36 +46,7 @@ export const myWorkMessages = defineMessages({
   "myWork.reason.review": ["待验收", "To review", "確認待ち", "검토 필요"],
   "myWork.reason.unfinished": ["未能完成", "Couldn't be finished", "完了できませんでした", "완료하지 못함"],
   "myWork.activity.comment": ["{name}：{text}", "{name}: {text}", "{name}：{text}", "{name}: {text}"],
-  "myWork.activity.created": [
-    "{name} 创建了任务",
-    "{name} created the task",
-    "{name} がタスクを作成しました",
-    "{name}님이 작업을 만들었습니다",
-  ],
-  "myWork.activity.status": [
-    "{name} 将状态改为“{text}”",
-    "{name} moved it to {text}",
-    "{name} が「{text}」に変更しました",
-    "{name}님이 상태를 {text}(으)로 변경했습니다",
-  ],
-  "myWork.activity.assigned": [
-    "{name} 指派给 {text}",
-    "{name} assigned it to {text}",
-    "{name} が {text} に割り当てました",
-    "{name}님이 {text}에게 할당했습니다",
-  ],
-  "myWork.activity.attached": [
-    "{name} 添加了 {text}",
-    "{name} attached {text}",
-    "{name} が {text} を添付しました",
-    "{name}님이 {text}을(를) 첨부했습니다",
-  ],
-  "myWork.activity.updated": [
-    "{name} 更新了任务",
-    "{name} updated the task",
-    "{name} がタスクを更新しました",
-    "{name}님이 작업을 수정했습니다",
-  ],
+  "myWork.activity.change": ["{name} {text}", "{name} {text}", "{name} {text}", "{name}{text}"],
   "myWork.actions.markRead": ["标为已读", "Mark as read", "既読にする", "읽음으로 표시"],
   "myWork.actions.markAllRead": [
     "全部标为已读",

@@ -13,7 +13,7 @@ import { WorkAssignees } from "../workItems/fields/chips.tsx";
 import { WorkPriorityIcon, WorkStatusIcon } from "../workItems/fields/glyphs.tsx";
 import { workPriorityLabel, workStatusLabel } from "../workItems/fields/labels.ts";
 import { DueCell } from "../workItems/lists/cells.tsx";
-import { describeActivity } from "./activityText.ts";
+import { useActivityText } from "./activityText.ts";
 
 interface InboxPreviewProps {
   readonly item: WorkInboxItem;
@@ -27,6 +27,7 @@ interface InboxPreviewProps {
 /** An item's page as far as the list knows it, in the same places. */
 export function InboxPreview({ item, onOpenPage, busy, onFieldClick, onReplaced }: InboxPreviewProps) {
   const t = useTranslate();
+  const { describeActivity } = useActivityText();
   const noteReplaced = useStableCallback(onReplaced);
   useEffect(() => noteReplaced, [noteReplaced]);
   // No click follows where the preview is replaced before the button is let go.
@@ -87,7 +88,7 @@ export function InboxPreview({ item, onOpenPage, busy, onFieldClick, onReplaced 
               </p>
             )}
             <p className="text-sm wrap-anywhere text-muted">
-              {describeActivity(latestActivity, t)} · <RelativeTime value={latestActivity.occurredAt} />
+              {describeActivity(latestActivity)} · <RelativeTime value={latestActivity.occurredAt} />
             </p>
           </div>
         </div>

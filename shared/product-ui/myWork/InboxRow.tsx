@@ -22,7 +22,7 @@ import { AttentionChips, DueCell } from "../workItems/lists/cells.tsx";
 import { workItemDetailPath } from "../workItems/lists/context.ts";
 import { WorkItemFrame, WorkItemLink } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions } from "./actions.ts";
-import { describeActivity } from "./activityText.ts";
+import { useActivityText } from "./activityText.ts";
 
 /** In pixels. */
 export const INBOX_ROW_HEIGHT = 86;
@@ -103,6 +103,7 @@ interface InboxRowProps {
 
 export const InboxRow = memo(function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
   const t = useTranslate();
+  const { describeActivity } = useActivityText();
   const { unread, latestActivity, attachments } = item;
   /** Its menu is shown, and so made, for whoever points at the row or has reached it. */
   const [isVisited, setVisited] = useState(false);
@@ -146,7 +147,7 @@ export const InboxRow = memo(function InboxRow({ item, actions, checked, onToggl
           <WorkItemLink item={item} className={cn("grow truncate", unread && "font-semibold")} />
           <RelativeTime narrow value={latestActivity.occurredAt} className="shrink-0 text-xs text-muted" />
         </div>
-        <p className="truncate text-sm text-muted">{describeActivity(latestActivity, t)}</p>
+        <p className="truncate text-sm text-muted">{describeActivity(latestActivity)}</p>
         <div className="flex h-6 items-center gap-1.5">
           <span className="flex h-5 min-w-0 grow flex-wrap items-center gap-1.5 overflow-hidden">
             <span role="img" aria-label={workPriorityLabel(item.priority, t)}>

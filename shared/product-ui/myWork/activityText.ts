@@ -1,25 +1,23 @@
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
-import type { Translate } from "@corvane/localization";
-import { workStatusLabel } from "../workItems/fields/labels.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { useChangeText } from "../workItems/changeText.ts";
 
-/** What happened last on a work item, in a sentence. */
-export function describeActivity(
-  { kind, summary: text, actorName: name = "" }: WorkInboxItem["latestActivity"],
-  t: Translate,
-) {
-  if (kind === "COMMENT") return name ? t("myWork.activity.comment", { name, text }) : text;
-  if (kind === "WORK_ITEM_CREATED") return t("myWork.activity.created", { name });
-  if (kind === "STATUS_CHANGED") return t("myWork.activity.status", { name, text: workStatusLabel(text, t) });
-  if (kind === "ASSIGNEE_CHANGED" && text) return t("myWork.activity.assigned", { name, text });
-  if (kind === "ATTACHMENT_ADDED") return t("myWork.activity.attached", { name, text });
-  return t("myWork.activity.updated", { name });
+/** Returns functions that say what happened last on a work item. */
+export function useActivityText() {
+  const t = useTranslate();
+  const changeText = useChangeText();
+  function describeActivity({ kind, summary, actorName: name }: WorkInboxItem["latestActivity"]): string {
+    const isComment = kind === "COMMENT";
+    const text = isComment ? summary : changeText({ type: kind, summary });
+    return name ? t(`myWork.activity.${isComment ? "comment" : "change"}`, { name, text }) : text;
+  }
+  /** With the decision that it may have ended in: "Moved it to Done" would pass for a yes. */
+  const describeLatest = ({
+    latestActivity,
+    humanDecision,
+  }: Pick<WorkInboxItem, "latestActivity" | "humanDecision">): string =>
+    [describeActivity(latestActivity), humanDecision?.status === "REJECTED" && t("work.approval.denied")]
+      .filter(Boolean)
+      .join(" · ");
+  return { describeActivity, describeLatest };
 }
-
-/** The same, with the decision that it may have ended in: "Moved it to Done" would pass for a yes. */
-export const describeLatest = (
-  { latestActivity, humanDecision }: Pick<WorkInboxItem, "latestActivity" | "humanDecision">,
-  t: Translate,
-): string =>
-  [describeActivity(latestActivity, t), humanDecision?.status === "REJECTED" && t("work.approval.denied")]
-    .filter(Boolean)
-    .join(" · ");

@@ -1,5 +1,4 @@
 import type { TodayDiaryContent, TodayDiaryEntry } from "@corvane/client-sdk/todayHome/diary.ts";
-import type { Translate } from "@corvane/localization";
 import BookOpen from "lucide-react/icons/book-open";
 import PenLine from "lucide-react/icons/pen-line";
 import Sparkles from "lucide-react/icons/sparkles";
@@ -18,7 +17,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { describeLatest } from "../../myWork/activityText.ts";
+import { useActivityText } from "../../myWork/activityText.ts";
 import { useTodayHome } from "../context.ts";
 import type { TodayWorkSource } from "../types.ts";
 import type { TodayDiarySource } from "./port.ts";
@@ -39,7 +38,11 @@ const MAX_EVENTS = 50;
 const clockOf = (time: string) => new Date(time).toTimeString().slice(0, 5);
 
 /** The conversations of a day, and what was done on tasks, also by others. */
-async function eventsOf(date: string, work: TodayWorkSource, t: Translate) {
+async function eventsOf(
+  date: string,
+  work: TodayWorkSource,
+  describeLatest: ReturnType<typeof useActivityText>["describeLatest"],
+) {
   const [conversations, { items }] = await Promise.all([
     work.loadConversations(MAX_EVENTS),
     work.loadActivity(MAX_EVENTS),
@@ -49,7 +52,7 @@ async function eventsOf(date: string, work: TodayWorkSource, t: Translate) {
     ...items.map((item) => ({
       title: item.title,
       time: item.latestActivity.occurredAt,
-      text: describeLatest(item, t),
+      text: describeLatest(item),
     })),
   ];
   return events
@@ -186,6 +189,7 @@ function Entry({ source, entry }: { readonly source: TodayDiarySource; readonly 
 /** A page for each day, which the member writes or has written. */
 export function Diary({ source }: { readonly source: TodayDiarySource }) {
   const t = useTranslate();
+  const { describeLatest } = useActivityText();
   const { workSource, hasModel } = useTodayHome();
   const [draft, setDraft] = useState<TodayDiaryContent & { readonly date: string }>();
   const today = dateOf(useNow(60_000));
@@ -198,7 +202,7 @@ export function Diary({ source }: { readonly source: TodayDiarySource }) {
   });
   const compose = useMutation(
     async () => {
-      const events = await eventsOf(today, workSource, t);
+      const events = await eventsOf(today, workSource, describeLatest);
       if (events.length === 0) throw new Error("TODAY_DIARY_EMPTY");
       return source.compose(today, events);
     },

@@ -14,7 +14,7 @@ import { useNow } from "../../components/text/useNow.ts";
 import type { InvalidationSource } from "../../data/invalidation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { describeLatest } from "../../myWork/activityText.ts";
+import { useActivityText } from "../../myWork/activityText.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { useBriefSchedule } from "../brief/useBrief.ts";
@@ -196,6 +196,7 @@ const LISTS = ["conversations", "activity", "notifications"] as const;
 /** One list for conversations, activity and notifications. */
 function Recent() {
   const t = useTranslate();
+  const { describeLatest } = useActivityText();
   const home = useTodayHome();
   const { workSource } = home;
   const [shown, setShown] = useState<(typeof LISTS)[number]>("conversations");
@@ -224,7 +225,7 @@ function Recent() {
         (await workSource.loadActivity()).items.map((item) => ({
           id: item.id,
           title: item.title,
-          preview: [describeLatest(item, t), item.projectLabel].filter(Boolean).join(" · "),
+          preview: [describeLatest(item), item.projectLabel].filter(Boolean).join(" · "),
           at: item.latestActivity.occurredAt,
           onOpen: () => home.onOpenTask(item.id),
         })),

@@ -10,8 +10,7 @@ import Stamp from "lucide-react/icons/stamp";
 import type { Icon } from "../../components/icon.tsx";
 import { useLocalDay } from "../../components/text/useNow.ts";
 import { useQuery } from "../../data/useQuery.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
-import { describeActivity } from "../../myWork/activityText.ts";
+import { useActivityText } from "../../myWork/activityText.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TASKS_KEY } from "../keys.ts";
@@ -63,7 +62,7 @@ export function useTasks() {
 }
 
 function useWaitingTasks(): readonly WaitingItem[] {
-  const t = useTranslate();
+  const { describeActivity } = useActivityText();
   const { onOpenTask } = useTodayHome();
   const { data } = useTasks();
   const items = data?.items ?? [];
@@ -71,7 +70,7 @@ function useWaitingTasks(): readonly WaitingItem[] {
     ...attentionOf(item),
     id: item.id,
     title: item.title,
-    context: describeActivity(item.latestActivity, t),
+    context: describeActivity(item.latestActivity),
     dueAt: item.dueDate === undefined ? undefined : Date.parse(item.dueDate),
     since: item.latestActivity.occurredAt,
     onOpen: () => onOpenTask(item.id),

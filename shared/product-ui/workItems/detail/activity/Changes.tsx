@@ -1,44 +1,16 @@
-import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import type { WorkTimelineEntry } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { isMessageKey, type MessageKey } from "@corvane/localization";
 import { useState } from "react";
 import { ActorAvatar } from "../../../actors/ActorAvatar.tsx";
 import { TextButton } from "../../../components/buttons/TextButton.tsx";
 import { RelativeTime } from "../../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../../data/useMutation.ts";
-import { useFormat, useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
-import { workPriorityLabel, workStatusLabel } from "../../fields/labels.ts";
+import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { useChangeText } from "../../changeText.ts";
 import { useDetailScope } from "../scope.ts";
 import { useActors } from "./authors.ts";
 import { useCollaborationCommand } from "./useCollaborationCommand.ts";
 
 const MAX_UNFOLDED = 4;
-
-/** Their entry's summary is empty when the field was cleared. */
-const CLEARABLE = new Map<string, MessageKey>([
-  ["ASSIGNEE_CHANGED", "workItems.field.assignee"],
-  ["PROJECT_CHANGED", "workItems.field.project"],
-  ["PARENT_CHANGED", "work.detail.parent"],
-  ["START_DATE_CHANGED", "workItems.field.startDate"],
-  ["DUE_DATE_CHANGED", "workItems.field.dueDate"],
-]);
-
-function useDescription({ type, summary }: WorkTimelineEntry): string {
-  const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
-  const field = CLEARABLE.get(type);
-  if (field && summary === "") return t("work.timeline.cleared", { field: t(field) });
-  const key = `work.timeline.${type}`;
-  if (!isMessageKey(key, locale)) return t("work.timeline.other");
-  let value = summary;
-  if (type === "STATUS_CHANGED") value = workStatusLabel(summary, t);
-  else if (type === "PRIORITY_CHANGED") value = workPriorityLabel(summary, t);
-  else if (type.endsWith("_DATE_CHANGED")) value = format.date(new Date(summary));
-  else if (type === "HUMAN_DECISION_RECORDED")
-    value = t(`work.approval.${summary === "APPROVED" ? "approved" : "denied"}`);
-  else if (type.startsWith("ATTACHMENT_") && summary === DEVELOPMENT_PACKAGE_NAME)
-    value = t("work.development.repository");
-  return t(key as "work.timeline.TITLE_CHANGED", { value });
-}
 
 function RetryDecision({ decisionEventId }: { readonly decisionEventId: string }) {
   const t = useTranslate();
@@ -62,7 +34,7 @@ function Change({ entry }: { readonly entry: WorkTimelineEntry }) {
     <li className="flex gap-2">
       <ActorAvatar actor={actor} />
       <p className="min-w-0 wrap-anywhere">
-        <span className="font-medium text-ink">{actor.name}</span> {useDescription(entry)} ·{" "}
+        <span className="font-medium text-ink">{actor.name}</span> {useChangeText()(entry)} ·{" "}
         <RelativeTime value={entry.occurredAt} />
         {canComment && entry.type === "COLLABORATION_DECISION_FAILED" && (
           <RetryDecision decisionEventId={entry.eventId} />
