@@ -435,6 +435,44 @@ test("a child that goes to an agent is a delegation, which is sent back and then
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
 });
 
+test("a part of the work ends with the task in which it was done, and is done again with that", async () => {
+  const { owner, items, workspaceId, agent, start, succeed, runs, plane, createForSquad } = await setUp();
+  const parent = owner.create("Launch").id;
+  const fields = { parentId: parent, assignees: [agent] };
+  const [sent, dropped] = [owner.create("Sent", fields), owner.create("Dropped", fields)];
+  const squadWork = await createForSquad();
+  for (const item of [sent, dropped, squadWork]) start(item);
+  for (const { id } of [sent, dropped]) succeed(id, "Done");
+  runs(squadWork.id).forEach(({ id }, index) =>
+    plane.transaction(() => {
+      const execution = requireExecution(plane, id);
+      enterState(plane, execution, "RUNNING");
+      if (index === 0) fail(plane, execution, "EXECUTION_AGENT_FAILED");
+      else finish(plane, execution, "SUCCEEDED");
+    }),
+  );
+  const change = async (id: string, status: string) =>
+    items.update(workspaceId, id, (await items.get(workspaceId, id)).version, { status });
+  const parts = async (id: string) =>
+    (await items.listDelegations(workspaceId, id))
+      .map(({ status, allowedActions }) => [status, ...allowedActions].join(" "))
+      .toSorted();
+  await change(sent.id, "DONE");
+  await change(dropped.id, "CANCELLED");
+  await change(squadWork.id, "DONE");
+  const ended = ["ACCEPTED", "CANCELLED"];
+  expect([await parts(parent), await parts(squadWork.id)]).toEqual([ended, ended]);
+  const { id, version } = (await items.listDelegations(workspaceId, parent))[0] ?? expect.unreachable();
+  await expect(items.acceptDelegation(workspaceId, id, version, "Good")).rejects.toThrow(
+    "WORK_DELEGATION_STATE_CONFLICT",
+  );
+
+  await change(dropped.id, "TODO");
+  expect(await parts(parent)).toEqual(["ACCEPTED", "SUBMITTED ACCEPT REWORK CANCEL"]);
+  start(dropped);
+  expect(await parts(parent)).toEqual(["ACCEPTED", "RUNNING CANCEL"]);
+});
+
 test.each(["first", "after a failure"])(
   "what an agent says to a result that it brought %s stands below that where it is accepted",
   async (when) => {

@@ -24,12 +24,12 @@ export function hasBegun(plane: ControlPlane, item: WorkItem, { type, id }: Work
     return plane
       .service(orchestrationRunsOfSource)(item, workItemId)
       .some(({ orchestrationId, startedAt = "" }) => orchestrationId === id && startedAt >= since);
+  const queue = plane.service(executionQueue);
   if (type === "SQUAD")
     return delegationTable
       .list(plane, item, { where: { workItemId, squadId: id } })
-      .some(({ createdAt }) => createdAt >= since);
-  return plane
-    .service(executionQueue)
+      .some(({ attemptId }) => (queue.find(attemptId)?.createdAt ?? "") >= since);
+  return queue
     .list({ workspaceId, workItemId, workerId: id })
     .some(({ createdAt, cancelReason }) => createdAt >= since && cancelReason !== REQUEST_DELETED);
 }

@@ -11,7 +11,7 @@ import { field, type RecordChange } from "../../storage/records.ts";
 import { addEntry, callerActor } from "../activity.ts";
 import { isOfVisibleSubtask } from "../relatives.ts";
 import type { WorkItem } from "../services.ts";
-import { requireItem, requireWritable } from "../store.ts";
+import { loadItem, requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationOf, delegationTable, partOf, partToGoOnWith, type Delegation } from "./delegationStore.ts";
 import { resultOfRun } from "./results.ts";
@@ -37,10 +37,21 @@ const EVENTS = {
   REWORK: "DELEGATION_REWORK_REQUESTED",
 } as const;
 
-const toResponse = ({ role }: WorkspaceCaller, delegation: Delegation): WorkDelegation => ({
-  ...delegation,
-  allowedActions: role === "VIEWER" ? [] : [...ACTIONS[delegation.status]],
-});
+/** What nobody has decided on ends with the task in which it was done: a result is accepted then, a failure given up. */
+function statusOf(
+  plane: ControlPlane,
+  { status, workItemId, childWorkItemId = workItemId }: Delegation,
+): Delegation["status"] {
+  if (status !== "SUBMITTED" && status !== "FAILED") return status;
+  const task = loadItem(plane, childWorkItemId)?.status;
+  if (task !== "DONE" && task !== "CANCELLED") return status;
+  return task === "DONE" && status === "SUBMITTED" ? "ACCEPTED" : "CANCELLED";
+}
+
+function toResponse(plane: ControlPlane, { role }: WorkspaceCaller, delegation: Delegation): WorkDelegation {
+  const status = statusOf(plane, delegation);
+  return { ...delegation, status, allowedActions: role === "VIEWER" ? [] : [...ACTIONS[status]] };
+}
 
 /** What a new execution goes on with: a failed part that is tried again, or whose agent a comment addresses. */
 function resumedPart(
@@ -126,14 +137,16 @@ function act(
   change: (delegation: Delegation, workedOn: WorkItem) => RecordChange<Delegation>,
 ): WorkDelegation {
   return plane.transaction(() => {
-    const { workItemId, childWorkItemId, status, delegateName } = delegationTable.get(plane, caller, id);
+    const delegation = delegationTable.get(plane, caller, id);
+    const { workItemId, childWorkItemId, delegateName } = delegation;
     const item = requireWritable(plane, caller, workItemId);
-    if (!ACTIONS[status].includes(action)) throw new ApiError(409, "WORK_DELEGATION_STATE_CONFLICT");
+    if (!ACTIONS[statusOf(plane, delegation)].includes(action))
+      throw new ApiError(409, "WORK_DELEGATION_STATE_CONFLICT");
     const workedOn = childWorkItemId ? requireWritable(plane, caller, childWorkItemId) : item;
     const write = { id, tag: `"${expectedVersion}"`, eventType: "DELEGATION_UPDATED" };
     const updated = delegationTable.update(plane, caller, write, (current) => change(current, workedOn));
     addEntry(plane, item, callerActor(plane, caller), EVENTS[action], delegateName);
-    return toResponse(caller, updated);
+    return toResponse(plane, caller, updated);
   });
 }
 
@@ -173,11 +186,11 @@ export const workDelegations = controlPlaneModule({
       listWorkItemDelegationsV1: (caller, _tenantId, _workspaceId, id, limit) =>
         delegationTable
           .list(plane, caller, ofItem(caller, id), parsePageSize(limit))
-          .map((each) => toResponse(caller, each)),
+          .map((each) => toResponse(plane, caller, each)),
 
       pageWorkItemDelegationsV1: (caller, _tenantId, _workspaceId, id, page, pageSize) => {
         const found = delegationTable.pageByNumber(plane, caller, { page, pageSize }, ofItem(caller, id));
-        return { ...found, items: found.items.map((each) => toResponse(caller, each)) };
+        return { ...found, items: found.items.map((each) => toResponse(plane, caller, each)) };
       },
 
       getDelegationPlanV1: (caller, _tenantId, _workspaceId, planId) => {
@@ -193,7 +206,7 @@ export const workDelegations = controlPlaneModule({
           workItemId,
           squadName,
           createdAt,
-          delegations: delegations.map((each) => toResponse(caller, each)),
+          delegations: delegations.map((each) => toResponse(plane, caller, each)),
         };
       },
 

@@ -15,6 +15,7 @@ import { commentPlainText, commentRequest } from "@corvane/client-sdk/workItems/
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
 import { isRepository } from "../../executions/latestFiles.ts";
@@ -46,7 +47,7 @@ import { automationModels, type WorkItem, type WorkItemStart } from "../services
 import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
-import { delegationTable, type Delegation } from "./delegationStore.ts";
+import { delegationTable, partOf, type Delegation } from "./delegationStore.ts";
 import { commentsOf, describeChanges, workPrompt } from "./prompt.ts";
 
 export interface WorkerReference {
@@ -361,7 +362,11 @@ export function startItem(
     briefing = "",
   ) {
     if (isAtWork(plane, item, worker.id)) return;
-    const id = newId();
+    const earlier = delegation && partOf(plane, item, worker.id);
+    // Nobody has decided on that yet, and now it is done again.
+    const isResumed =
+      isOneOf(earlier?.status, ["SUBMITTED", "FAILED"]) && earlier?.squadId === delegation?.squadId;
+    const id = (isResumed && earlier?.id) || newId();
     const source = delegation
       ? ({ type: "WORK_DELEGATION", id } as const)
       : ({ type: "WORK_ITEM", id: item.id } as const);
@@ -377,13 +382,10 @@ export function startItem(
       delegateName: execution.workerName,
       delegateType: execution.workerKind,
     };
-    delegationTable.create(
-      plane,
-      caller,
-      "DELEGATION_CREATED",
-      { ...delegation, ...delegate, status: "RUNNING", attemptId: execution.id, reworkCount: 0 },
-      id,
-    );
+    const part = { ...delegation, ...delegate, status: "RUNNING", attemptId: execution.id } as const;
+    if (isResumed)
+      delegationTable.update(plane, caller, { id, tag: null, eventType: "DELEGATION_UPDATED" }, part);
+    else delegationTable.create(plane, caller, "DELEGATION_CREATED", { ...part, reworkCount: 0 }, id);
   }
 
   const parent = parentId === undefined ? undefined : findItem(plane, caller, parentId);

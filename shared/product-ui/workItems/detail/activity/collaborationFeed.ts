@@ -6,6 +6,7 @@ import {
   type WorkCommentItem,
   type WorkTimelineEntry,
 } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { coalesce } from "../../../data/coalesce.ts";
 import { createSignal } from "../../../data/signal.ts";
 import { createStore } from "../../../data/store.ts";
@@ -114,10 +115,13 @@ export function createCollaborationFeed(port: CollaborationPort) {
     },
     follow: () =>
       port.subscribe(
-        (event) =>
-          payloadString(event, "delegationId")
-            ? delegationsChanged.emit()
-            : refreshComment(payloadString(event, "commentId")),
+        (event) => {
+          const isDelegation = payloadString(event, "delegationId") !== undefined;
+          // Parts of the work end with the task in which they were done.
+          if (isDelegation || isOneOf(event.eventType, ["STATUS_CHANGED", "RELATIVE_CHANGED"]))
+            delegationsChanged.emit();
+          if (!isDelegation) refreshComment(payloadString(event, "commentId"));
+        },
         () => {
           refreshComment(store.get().comments.items[0]?.comment.id);
           delegationsChanged.emit();
