@@ -6,7 +6,6 @@ import {
   useCallback,
   useDeferredValue,
   useEffect,
-  useEffectEvent,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -21,7 +20,7 @@ import {
 } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
-import { announce } from "../components/feedback/announce.ts";
+import { useSaidEntries } from "../components/feedback/useSaidEntries.ts";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { Skeleton, skeletonLineWidth } from "../components/feedback/Skeleton.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
@@ -29,7 +28,6 @@ import { KnownAddressContext } from "../components/text/WebLink.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useStableCallback } from "../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
-import { useDocumentTabVisible } from "../shell/tabs/documentTab.ts";
 import { lastVisibleSequence } from "../transcript/scrolling/anchors.ts";
 import { TranscriptScroller } from "../transcript/scrolling/transcriptScroller.ts";
 import { unreadLabel } from "./ChatRow.tsx";
@@ -144,26 +142,6 @@ function Article({ message, children }: ArticleProps) {
   );
 }
 
-const MAX_SAID = 3;
-
-/** Says what others write while the conversation is open. The list stays silent, since scrolling fills it, too. */
-function useSaidMessages({ loaded, messages, latestSequence }: TimelineSnapshot, viewerId: string): void {
-  const t = useTranslate();
-  const isVisible = useDocumentTabVisible();
-  const heard = useRef<number>(undefined);
-  const hear = useEffectEvent(() => {
-    const before = heard.current ?? latestSequence;
-    heard.current = Math.max(before, latestSequence);
-    const added = messages.filter(({ sequence, senderId }) => sequence > before && senderId !== viewerId);
-    if (!isVisible) return;
-    if (added.length > MAX_SAID) announce(`${added.at(-1)?.id}:count`, unreadLabel(added.length, t));
-    else for (const message of added) announce(message.id, spokenText(message, t));
-  });
-  useEffect(() => {
-    if (loaded) hear();
-  }, [loaded, messages]);
-}
-
 const Rows = memo(function Rows(props: RowsProps) {
   const { snapshot, timeline, activeId, selection, unreadAction, ...rowProps } = props;
   const { messages, unread } = snapshot;
@@ -223,7 +201,11 @@ export function ConversationView(props: ConversationViewProps) {
   // A hundred messages at once are drawn in slices, so that typing and scrolling go on.
   const snapshot = useDeferredValue(current);
   // Only once they are drawn: whoever hears a message goes to it at once.
-  useSaidMessages(snapshot, viewer.senderId);
+  const isAtEnd = snapshot.loaded && !snapshot.hasMoreAfter;
+  useSaidEntries(isAtEnd ? snapshot.messages : undefined, (message) => ({
+    id: message.id,
+    text: message.senderId === viewer.senderId ? undefined : () => spokenText(message, t),
+  }));
   // With the messages, so that the waiting copy goes when the stored one comes.
   const waiting = useDeferredValue(useSyncExternalStore(outbox.subscribe, outbox.getSnapshot));
   const outgoing = useMemo(

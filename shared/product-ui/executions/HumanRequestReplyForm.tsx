@@ -9,6 +9,7 @@ import {
   type HumanAnswer,
 } from "@corvane/client-sdk/executions/humanReplies.ts";
 import type { InterventionPrompt } from "@corvane/client-sdk/executions/intervention.ts";
+import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
 import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import type { MessageKey } from "@corvane/localization";
@@ -19,6 +20,7 @@ import { useKeptUploads } from "../attachments/keptUploads.ts";
 import { UploadingFiles } from "../attachments/UploadingFiles.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
+import { useSaidText } from "../components/feedback/useSaidText.ts";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { AttachFilesButton } from "../components/files/AttachFilesButton.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
@@ -87,6 +89,8 @@ function ReplyForm({
     questions.findIndex(({ id }) => id === activeQuestionId),
   );
   const question = questions[step];
+  const shown = isOpen ? question?.question : request.prompt;
+  useSaidText(request.status === "PENDING" && shown ? markdownToPlainText(shown).text : undefined);
   if (!question) return undefined;
   const { chosen, custom, userText } = answerTo(question, answers);
   const response = composeHumanResponse(questions, answers);
@@ -141,9 +145,9 @@ function ReplyForm({
     >
       <div className="flex gap-2">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
-        <div id={questionId} aria-live="polite" className="min-w-0 grow font-medium">
+        <div id={questionId} className="min-w-0 grow font-medium">
           <DecidedTextContext value={isOpen}>
-            <AgentMarkdown readOnly text={isOpen ? question.question : request.prompt} />
+            <AgentMarkdown readOnly text={shown ?? ""} />
           </DecidedTextContext>
         </div>
         {isOpen && questions.length > 1 && (

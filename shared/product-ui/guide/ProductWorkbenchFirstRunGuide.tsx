@@ -1,6 +1,7 @@
 import * as Portal from "radix-ui/portal";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
+import { useSaidText } from "../components/feedback/useSaidText.ts";
 import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { FIRST_HOME_STEP, LAST_HOME_STEP } from "./guideProgress.ts";
@@ -97,6 +98,9 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
   const target = selector === undefined ? undefined : rectangle;
   const isLast = step === LAST_HOME_STEP;
 
+  const [title, body] = [t(`guide.${name}.title`), t(`guide.${name}.body`)];
+  useSaidText(isAsked ? undefined : t("common.labelled", { label: title, text: body }));
+
   useLayoutEffect(() => {
     const element = card.current as HTMLElement;
     function place() {
@@ -137,7 +141,6 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
       <section
         ref={card}
         aria-labelledby={id}
-        aria-live="polite"
         data-slot="first-run-guide"
         data-step={step}
         // Above the dialog that it points into; without a target, menus open above it.
@@ -157,9 +160,9 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
         </div>
         <div className="p-4">
           <h2 id={id} className="font-semibold">
-            {t(`guide.${name}.title`)}
+            {title}
           </h2>
-          <p className="mt-1 text-sm text-muted">{t(`guide.${name}.body`)}</p>
+          <p className="mt-1 text-sm text-muted">{body}</p>
           <div className="mt-4 flex gap-2">
             <Button
               size="compact"

@@ -1,4 +1,5 @@
 import CloudOff from "lucide-react/icons/cloud-off";
+import { useSaidText } from "../components/feedback/useSaidText.ts";
 import { Tooltip } from "../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
@@ -6,10 +7,11 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 export function OfflineNotice({ outdated }: { readonly outdated: boolean }) {
   const t = useTranslate();
   const reason = t(outdated ? "api.problem.CONTROL_PLANE_OUTDATED" : "desktop.shell.offlineDescription");
+  useSaidText(reason);
   return (
     <Tooltip content={reason} side="right">
       <div
-        role="status"
+        role="note"
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- The hint must open from the keyboard, too.
         tabIndex={0}
         className="flex w-full shrink-0 flex-col items-center gap-0.5 rounded-md py-1 text-warning-ink"

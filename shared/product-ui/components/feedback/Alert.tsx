@@ -2,9 +2,10 @@ import CircleAlert from "lucide-react/icons/circle-alert";
 import CircleCheck from "lucide-react/icons/circle-check";
 import Info from "lucide-react/icons/info";
 import TriangleAlert from "lucide-react/icons/triangle-alert";
-import type { ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 import { decorativeIcon } from "../icon.tsx";
+import { announce } from "./announce.ts";
 
 const tones = {
   info: { icon: Info, surface: "bg-accent-soft", ink: "text-accent-ink" },
@@ -24,6 +25,14 @@ interface AlertProps {
 /** A notice inside a page. Screen readers announce a dangerous one at once. */
 export function Alert({ tone = "danger", title, action, className, children }: AlertProps) {
   const { icon, surface, ink } = tones[tone];
+  const text = useRef<HTMLDivElement>(null);
+  const isSaid = useRef(false);
+  const isNews = tone === "warning" || tone === "success";
+  useEffect(() => {
+    // Only later changes of its text are said by themselves.
+    if (isNews && !isSaid.current) announce(crypto.randomUUID(), text.current?.textContent ?? "");
+    isSaid.current = true;
+  }, [isNews]);
   return (
     <div
       role={tone === "danger" ? "alert" : "status"}
@@ -33,7 +42,7 @@ export function Alert({ tone = "danger", title, action, className, children }: A
       {decorativeIcon(icon, cn("mt-0.75", ink))}
       {/* Where there is little room, the action stands below the text. */}
       <div className="flex min-w-0 grow flex-wrap gap-x-2.5 gap-y-2">
-        <div className="min-w-0 grow basis-48">
+        <div ref={text} className="min-w-0 grow basis-48">
           {title && <p className="font-semibold">{title}</p>}
           {children}
         </div>

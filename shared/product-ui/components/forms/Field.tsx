@@ -1,5 +1,15 @@
-import { createContext, use, useId, useState, type ComponentProps, type ReactNode } from "react";
+import {
+  createContext,
+  use,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ReactNode,
+} from "react";
 import { cn } from "../cn.ts";
+import { announce } from "../feedback/announce.ts";
 
 interface FieldControl {
   readonly id: string;
@@ -17,15 +27,22 @@ export const FieldProblemContext = createContext<((problem: string | undefined) 
 /** What ties a control to the label and the texts of the field that it stands in. */
 export const useFieldControl = () => use(FieldContext);
 
-/** A control's hint or error. Screen readers announce its changes. */
+/** A control's hint or error. An error is said when it comes; a hint, which may follow each key, only with its control. */
 export function FieldMessage({
   invalid = false,
   className,
   ...rest
 }: ComponentProps<"p"> & { readonly invalid?: boolean }) {
+  const message = useRef<HTMLParagraphElement>(null);
+  const said = useRef("");
+  useEffect(() => {
+    const text = (invalid && message.current?.textContent) || "";
+    if (text !== said.current) announce(crypto.randomUUID(), text);
+    said.current = text;
+  });
   return (
     <p
-      aria-live="polite"
+      ref={message}
       data-slot="field-message"
       className={cn("text-sm", invalid ? "text-danger-ink" : "text-muted", className)}
       {...rest}

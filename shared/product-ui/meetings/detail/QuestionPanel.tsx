@@ -1,3 +1,4 @@
+import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type { Meeting, MeetingQuestion } from "@corvane/client-sdk/meetings/records.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
@@ -9,6 +10,7 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { useSaidEntries } from "../../components/feedback/useSaidEntries.ts";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
@@ -123,6 +125,14 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
   const text = useDraft(draftKey, draftSchema)?.text ?? "";
   const setText = (next: string) => writeDraft(draftKey, next === "" ? undefined : { text: next });
   const questions = useQuestions(client, meeting.id);
+  useSaidEntries(open ? questions.data : undefined, ({ id, state, answer = "" }) => ({
+    id,
+    text: {
+      RUNNING: undefined,
+      ANSWERED: () => markdownToPlainText(answer).text,
+      FAILED: () => t("meetingClient.question.failed"),
+    }[state],
+  }));
   const list = useRef<HTMLOListElement>(null);
   const last = questions.data?.at(-1);
   // Below many others, nobody would see that it is answered.

@@ -8,6 +8,7 @@ import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
+import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
 import { isMessageKey } from "@corvane/localization/translator.ts";
 import SquarePen from "lucide-react/icons/square-pen";
 import X from "lucide-react/icons/x";
@@ -15,6 +16,7 @@ import { useEffect, useMemo, useRef } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
+import { useSaidEntries } from "../../components/feedback/useSaidEntries.ts";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
@@ -222,6 +224,14 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
     key: ASSISTANT_WORKSPACE,
     load: () => api.assistantWorkspace({ type: "HISTORY" }, locale),
   });
+  useSaidEntries(isLoading ? undefined : turns, ({ id, status, reply, questions }) => ({
+    id,
+    // Whose answer failed hears the alert.
+    text:
+      reply && status !== "generating" && status !== "failed"
+        ? () => [...reply.blocks, ...questions].map(({ text }) => markdownToPlainText(text).text).join("\n")
+        : undefined,
+  }));
   const last = turns.at(-1);
   useOncePer(`${last?.id} ${last?.status} ${isLoading}`, () => end.current?.scrollIntoView({ block: "end" }));
   useOncePer(isLoading, () => field.current?.focus({ preventScroll: true }));

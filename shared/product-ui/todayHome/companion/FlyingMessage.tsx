@@ -1,5 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
+import { useSaidText } from "../../components/feedback/useSaidText.ts";
 import { isMotionReduced } from "../../components/motion.ts";
 import type { ScreenPoint } from "../../externalTodos/LoginNotices.tsx";
 
@@ -16,6 +17,7 @@ const CONVERSATION = "[data-slot=today-companion] [data-slot=workbench-composer]
 
 /** Flies from where something was asked for to the conversation, in which the companion goes on with it. */
 export function FlyingMessage({ label, origin, onShown }: MessageFlight) {
+  useSaidText(label);
   const note = useRef<HTMLParagraphElement>(null);
   const finish = useEffectEvent(onShown);
   useLayoutEffect(() => {
@@ -42,7 +44,6 @@ export function FlyingMessage({ label, origin, onShown }: MessageFlight) {
   return createPortal(
     <p
       ref={note}
-      role="status"
       className="pointer-events-none fixed top-0 left-0 z-50 rounded-lg border border-line bg-raised px-3 py-1.5 font-medium shadow-overlay"
     >
       {label}

@@ -9,6 +9,7 @@ import { useState } from "react";
 import * as z from "zod/mini";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { useSaidEntries } from "../../components/feedback/useSaidEntries.ts";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -82,6 +83,13 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
     load: async () => (await source.loadComments(id, { page: 1, pageSize: PAGE_SIZE })).items.toReversed(),
   });
   const comments = (pageSize > 0 && all.data) || post.comments;
+  useSaidEntries(comments, ({ id: commentId, authorType, body }) => ({
+    id: commentId,
+    text:
+      authorType === "companion"
+        ? () => t("common.labelled", { label: post.publisher.name, text: body })
+        : undefined,
+  }));
   const add = useDraftMutation(
     draftKey,
     ({ text: body, replyTo: answered }: z.infer<typeof draftSchema>, clientRequestId) =>

@@ -8,10 +8,10 @@ import {
 import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
-import { useEffect, useId, useState } from "react";
+import { useId, useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
-import { announce } from "../../components/feedback/announce.ts";
+import { useSaidText } from "../../components/feedback/useSaidText.ts";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { OptionList } from "../../components/forms/OptionList.tsx";
 import { writtenField } from "../../components/forms/whoWrote.ts";
@@ -61,7 +61,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
   const busy = useSendingDraft(draftKey) !== undefined;
   const round = rounds[step];
   const question = round?.question ?? "";
-  useEffect(() => announce(`${questionId}:${step}`, question), [questionId, step, question]);
+  useSaidText(question);
   if (!round) return undefined;
   const { chosen, custom, userText } = answers[step] ?? NO_ANSWER;
   const isLast = step === rounds.length - 1;

@@ -1,11 +1,15 @@
+import { commentTextKind } from "@corvane/client-sdk/text/textKind.ts";
+import { commentMarkdown } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import ChevronsUp from "lucide-react/icons/chevrons-up";
 import { memo, startTransition, useEffect, useMemo, useRef, useState } from "react";
+import { previewText } from "../../../chats/messages/content.ts";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { Alert } from "../../../components/feedback/Alert.tsx";
 import { LoadingState } from "../../../components/feedback/AsyncView.tsx";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
 import { SkeletonRows } from "../../../components/feedback/Skeleton.tsx";
+import { useSaidEntries } from "../../../components/feedback/useSaidEntries.ts";
 import { useStore } from "../../../data/store.ts";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useQuery } from "../../../data/useQuery.ts";
@@ -13,6 +17,7 @@ import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { DetailSection } from "../DetailSection.tsx";
 import { useWorkItemPorts } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
+import { useActors } from "./authors.ts";
 import { Changes } from "./Changes.tsx";
 import { OrchestrationRuns } from "./OrchestrationRuns.tsx";
 import { buildActivityRows, type ActivityRow } from "./rows.ts";
@@ -63,8 +68,25 @@ export const Activity = memo(function Activity({
 }: ActivityProps) {
   const t = useTranslate();
   const { reload } = useWorkItemPorts();
-  const { collaboration, runs, references } = useDetailScope();
+  const { collaboration, runs, references, viewerId } = useDetailScope();
+  const actorOf = useActors();
   const { comments, timeline, orchestrationRuns, isLoaded } = useStore(collaboration.store, (state) => state);
+  useSaidEntries(isLoaded ? comments.items : undefined, ({ comment }) => ({
+    id: comment.id,
+    text:
+      comment.authorId === viewerId || comment.deleted
+        ? undefined
+        : () =>
+            t("common.labelled", {
+              label: actorOf(comment).name,
+              text: previewText(
+                commentMarkdown(comment.blocks),
+                commentTextKind(comment),
+                t,
+                comment.attachments.map(({ fileName }) => fileName),
+              ),
+            }),
+  }));
   const executions = useStore(runs.store, (state) => state.executions);
   const latestRows = useMemo(
     () => buildActivityRows({ comments, timeline }, executions),

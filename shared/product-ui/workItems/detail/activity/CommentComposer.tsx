@@ -253,11 +253,7 @@ export function CommentComposer({
             onOverwrite={() => void send(edited.version)}
           />
         )}
-        {error && (
-          <FieldMessage invalid role="alert">
-            {error}
-          </FieldMessage>
-        )}
+        {error && <FieldMessage invalid>{error}</FieldMessage>}
       </div>
       <div className="flex flex-wrap items-center gap-x-2 p-1.5">
         <AttachFilesButton
