@@ -14,6 +14,9 @@ const isThere = (file: string): Promise<boolean> =>
     () => false,
   );
 
+/** Windows has two signs for it, and no case. */
+const diskOf = (file: string): string => path.normalize(path.parse(file).root).toLowerCase();
+
 /** As the system writes it, still with the rest of its line. */
 function wholePath(root: string, typed: string): string {
   if (/^file:/i.test(typed)) {
@@ -43,7 +46,8 @@ async function findTyped(root: string, typed: string): Promise<string | undefine
     rest = rest.slice(end + 1);
   }
   const [name = ""] = rest.split(SEPARATOR, 1);
-  for (const each of namesAtStart(name))
+  // Windows finds a name with a full stop behind it, too.
+  for (const each of namesAtStart(name).filter((each) => process.platform !== "win32" || !each.endsWith(".")))
     if (await isThere(path.join(folder, each))) return path.join(folder, each);
   // Behind a folder's stroke, the sentence may go on.
   return /^(?:$|[^\p{L}\p{N}_.-])/u.test(name) ? folder : undefined;
@@ -60,8 +64,7 @@ export async function typedPlacesOf(session: Session, root: string, file: string
   const found: TypedPlace[] = [];
   for (const [typed, isUnsure] of session.root.conversation.paths) {
     // Another computer is only asked for what lies there.
-    if (path.parse(wholePath(root, typed)).root.toLowerCase() !== path.parse(file).root.toLowerCase())
-      continue;
+    if (diskOf(wholePath(root, typed)) !== diskOf(file)) continue;
     const place = await findTyped(root, typed);
     // Where agents work, they could have put a link.
     if (place === undefined || isWithin(root, place)) continue;
