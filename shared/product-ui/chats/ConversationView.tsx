@@ -349,7 +349,11 @@ export function ConversationView(props: ConversationViewProps) {
   if (message && !loaded) return <ErrorState message={message} onRetry={() => void timeline.open()} />;
   const last = messages.at(-1);
   return (
-    <div data-slot="conversation" className="relative flex min-h-0 min-w-0 grow flex-col">
+    <div
+      data-slot="conversation"
+      data-notification-chat={conversationId}
+      className="relative flex min-h-0 min-w-0 grow flex-col"
+    >
       <div
         ref={attach}
         role="log"

@@ -1,4 +1,5 @@
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { createSignal } from "../data/signal.ts";
 
 /** For a screen that shows another target without changing its route. */
@@ -6,20 +7,25 @@ export const notificationTargetChanged = createSignal();
 
 /** Screens mark what they show with `data-notification-*` attributes. Hidden tabs stay mounted. */
 export function isNotificationTargetVisible(
-  { targetType, targetId, context }: InboxNotification,
+  { targetType, targetId, context }: Pick<InboxNotification, "targetType" | "targetId" | "context">,
   workspaceId: string,
 ): boolean {
   const shown = (attribute: string) =>
     [...document.querySelectorAll(`[${attribute}]`)].filter(
       (element) =>
-        element.getAttribute(attribute) === targetId && element.checkVisibility({ visibilityProperty: true }),
+        isSameId(element.getAttribute(attribute) ?? undefined, targetId ?? "") &&
+        element.checkVisibility({ visibilityProperty: true }),
     );
   if (targetType === "KNOWLEDGE_DOCUMENT") {
     return shown("data-notification-knowledge-document").some(
       (element) => element.getAttribute("data-notification-workspace-id") === context?.["workspaceId"],
     );
   }
-  if (targetType === "WORKBENCH_SESSION") return shown("data-notification-session").length > 0;
+  // What the companion does on the home page is a conversation, too.
+  if (targetType === "WORKBENCH_SESSION" || targetType === "TODAY_COMPANION")
+    return shown("data-notification-session").length > 0;
+  if (targetType === "GROUP_CHAT" || targetType === "DIRECT_CHAT")
+    return shown("data-notification-chat").length > 0;
   return (
     targetType === "WORK_ITEM" &&
     shown("data-notification-work-item").some(

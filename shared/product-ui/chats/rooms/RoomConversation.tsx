@@ -237,7 +237,6 @@ export function RoomConversation({
 
   return (
     <FileDropZone
-      data-open-room={roomId}
       className="flex min-h-0 grow flex-col"
       onFiles={(dropped) => void dropped.then((files) => composer.current?.addFiles(files))}
       onKeyDown={(event) => {

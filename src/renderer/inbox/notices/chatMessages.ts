@@ -6,8 +6,8 @@ import {
   type GroupChatView,
   type WorkMessageNotification,
 } from "../workMessages.ts";
-import { isBeingRead, loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
-import { ignore, type NoticeContext } from "./context.ts";
+import { loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
+import { ignore, isBeingRead, type NoticeContext } from "./context.ts";
 
 const MAX_REMEMBERED_MESSAGES = 512;
 
@@ -62,7 +62,8 @@ export function createChatNotices(
 
   async function handleGroupMessageEvent(event: EventEnvelopeV1): Promise<void> {
     const reference = desktopGroupMessageEventReference(event, workspaceId, startedAt);
-    if (!reference || isBeingRead(reference.roomId) || event.payload?.["invitedMemberId"] === actorId) return;
+    if (!reference || event.payload?.["invitedMemberId"] === actorId) return;
+    if (isBeingRead(context, { type: "GROUP_CHAT", id: reference.roomId })) return;
     const room = await loadRoom(reference.roomId);
     const message = desktopWorkMessageFromGroupData(reference, room, actorId, current().locale);
     if (message) await showWorkMessageNotification(message);

@@ -1,17 +1,9 @@
 import type { NotificationChannel, NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
-import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { showActionToast } from "@corvane/product-ui/components/feedback/toasts.tsx";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import { fitNotificationText, type DesktopSystemNotification } from "../../../shared/notifications/types.ts";
-import { showNotice, type NoticeContext } from "./context.ts";
-
-/** Whoever has the chat before them sees there what happens. */
-export const isBeingRead = (roomId: string): boolean =>
-  document.hasFocus() &&
-  [...document.querySelectorAll<HTMLElement>("[data-open-room]")].some(
-    (room) => isSameId(room.dataset["openRoom"], roomId) && room.checkVisibility(),
-  );
+import { isBeingRead, showNotice, type NoticeContext } from "./context.ts";
 
 const WAITING_MS = 30_000;
 
@@ -51,6 +43,8 @@ export async function showChatNotice(
   { heading, channel, roomId, ...notice }: ChatNotice,
   { channels, nativeNotifications }: ChatNoticePreferences,
 ): Promise<void> {
+  const target = { type: channel === "DIRECT" ? "DIRECT_CHAT" : "GROUP_CHAT", id: roomId } as const;
+  if (isBeingRead(context, target)) return;
   const { t } = context.current();
   const [title, body] = [fitNotificationText(notice.title, 120), fitNotificationText(notice.body, 1000)];
   const isMessage = notice.kind === "WORK_MESSAGE";
@@ -71,7 +65,7 @@ export async function showChatNotice(
     ...notice,
     // Outside the window it has no heading, and a message needs none.
     body: notice.kind === "EXECUTION" ? `${heading}\n${body}` : body,
-    target: { type: channel === "DIRECT" ? "DIRECT_CHAT" : "GROUP_CHAT", id: roomId },
+    target,
   });
 }
 

@@ -1,7 +1,9 @@
 import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import type { Translate } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { isNotificationTargetVisible } from "@corvane/product-ui/inbox/attention.ts";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
+import type { NotificationTarget } from "../../../shared/notifications/notificationOpen.ts";
 import { fitNotificationText, type DesktopSystemNotification } from "../../../shared/notifications/types.ts";
 
 /** What the notice loops of one account and workspace share. */
@@ -43,11 +45,17 @@ export async function isNoticeEnabled(context: NoticeContext, kind: Notification
 /** Brings the Markdown parser along, so it loads with the first notice. */
 export const loadNotificationTexts = () => import("@corvane/client-sdk/inbox/notificationText.ts");
 
+/** Whoever has it before them sees there what happens. */
+export const isBeingRead = ({ workspaceId }: NoticeContext, { type, id }: NotificationTarget): boolean =>
+  document.hasFocus() &&
+  isNotificationTargetVisible({ targetType: type, targetId: id, context: { workspaceId } }, workspaceId);
+
 export async function showNotice(
-  { bridge, signal, current }: NoticeContext,
+  context: NoticeContext,
   notice: Omit<DesktopSystemNotification, "workspaceSlug">,
 ): Promise<void> {
-  if (signal.aborted) return;
+  const { bridge, signal, current } = context;
+  if (signal.aborted || isBeingRead(context, notice.target)) return;
   await bridge.shell.showNotification({
     ...notice,
     workspaceSlug: current().workspaceSlug,

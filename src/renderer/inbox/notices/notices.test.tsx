@@ -8,6 +8,7 @@ import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   readDesktopSystemNotification,
@@ -16,7 +17,7 @@ import {
 import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
-import type { NoticeContext } from "./context.ts";
+import { showNotice, type NoticeContext } from "./context.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
 import { watchUnread } from "./unread.ts";
@@ -126,6 +127,41 @@ test("the workbench announces new permission requests and completions, in a form
     body: "Finished",
     target: { type: "WORKBENCH_SESSION", id: "new" },
   });
+});
+
+test("whoever has a conversation, chat or task before them isn't told of it, but is in another program", async () => {
+  const [sessionId, chatId, workItemId, elsewhereId] = [uuid(), uuid(), uuid(), uuid()];
+  document.body.innerHTML = `<p data-notification-session="${sessionId}"></p>
+    <p data-notification-chat="${chatId}"></p>
+    <p data-notification-work-item="${workItemId}" data-notification-workspace="${workspaceId}"></p>
+    <p data-notification-session="${elsewhereId}" style="display: none"></p>`;
+  const toast = vi.spyOn(productToast, "info");
+  onTestFinished(() => (document.body.replaceChildren(), toast.mockRestore()));
+  const { context, focus, shown, expectShown } = setUp({}, () => ["IN_APP", "DESKTOP"]);
+  const targets: DesktopSystemNotification["target"][] = [
+    { type: "WORKBENCH_SESSION", id: sessionId },
+    { type: "TODAY_COMPANION", id: sessionId },
+    { type: "WORK_ITEM", id: workItemId },
+    { type: "WORKBENCH_SESSION", id: elsewhereId },
+  ];
+  async function tell() {
+    for (const target of targets) {
+      const notice = { notificationId: uuid(), kind: "EXECUTION", categoryLabel: "Work", body: "" } as const;
+      await showNotice(context, { ...notice, title: target.type, target });
+    }
+    const answer = { messageId: uuid(), roomId: chatId, channel: "DIRECT", title: "Ada", body: "Done" };
+    createChatNotices(context, vi.fn())(event("conversation", "WORK_MESSAGE_NOTIFICATION", 20, answer));
+  }
+  focus.mockReturnValue(true);
+  await tell();
+  await vi.waitFor(() => expect(focus).toHaveBeenCalledTimes(targets.length + 1));
+  expect(shown.map(({ target }) => target.id)).toEqual([elsewhereId]);
+  expect(toast).not.toHaveBeenCalled();
+
+  focus.mockReturnValue(false);
+  await tell();
+  await expectShown("title", ["WORKBENCH_SESSION", ...targets.map(({ type }) => type), "Ada"]);
+  expect(toast).toHaveBeenCalledOnce();
 });
 
 test("a task's completion is announced unless it is old, superseded or invalidated, or the window has the focus", async () => {

@@ -5,8 +5,8 @@ import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import type { GroupChatView } from "../workMessages.ts";
-import { isBeingRead, loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
-import { ignore, loadNotificationTexts, type NoticeContext } from "./context.ts";
+import { loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
+import { ignore, isBeingRead, loadNotificationTexts, type NoticeContext } from "./context.ts";
 
 /** Returns the handler of the workspace's events that tells members of agents in rooms that wait for them. */
 export function createRoomRunNotices(
@@ -70,7 +70,7 @@ export function createRoomRunNotices(
       payloadString(event, "state") === "waiting_input" &&
       isSameId(payloadString(event, "actorId"), actorId) &&
       Date.parse(event.occurredAt) > startedAt;
-    if (isOwnWait && !isBeingRead(event.aggregateId))
+    if (isOwnWait && !isBeingRead(context, { type: "GROUP_CHAT", id: event.aggregateId }))
       announce(event, payloadString(event, "sourceMessageId") ?? "").catch(ignore);
   };
 }
