@@ -54,6 +54,12 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     };
   }
 
+  /** An archived agent never begins. */
+  const assignee = (of: NamedActor): WorkItemAssignee => ({
+    ...actor(of),
+    ...(isWorker(of) && worker(of.id)?.lifecycle === "ARCHIVED" && { memberStatus: "ARCHIVED" }),
+  });
+
   function allowedActions(item: WorkItem, isArchived: boolean): string[] {
     if (caller.role === "VIEWER" || isArchived) return [];
     const move = isOpen(item.projectId ?? "") ? ["MOVE"] : [];
@@ -76,7 +82,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     ...item
   }: WorkItem): WorkItemDetail {
     const { name, status } = (item.projectId && project(item.projectId)) || {};
-    const assignees = item.assignees.map(actor);
+    const assignees = item.assignees.map(assignee);
     const { humanDecision, awaitedActorIds } = item;
     const isOpen = awaitedActorIds !== undefined;
     const creator = actor({ type: "MEMBER", id: item.createdBy });
@@ -97,6 +103,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
   /** An edit goes on from what was typed before. */
   const detail = (item: WorkItem): WorkItemDetail => ({
     ...shown(item),
+    collaborators: item.taskCollaboration?.workerIds.map((id) => assignee({ type: "AGENT", id })),
     userTexts: userTextsOf(plane, caller, item),
   });
 

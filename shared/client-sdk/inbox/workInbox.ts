@@ -19,7 +19,14 @@ const itemSchema = z.lazy(() =>
     humanDecision: z.optional(z.transform(parseWorkItemHumanDecision)),
     priority: z.string(),
     dueDate: emptyAsAbsent(z.string()),
-    assignees: z.array(z.object({ type: z.string(), id: z.string(), displayName: z.optional(z.string()) })),
+    assignees: z.array(
+      z.object({
+        type: z.string(),
+        id: z.string(),
+        displayName: z.optional(z.string()),
+        memberStatus: z.optional(z.string()),
+      }),
+    ),
     /** The scopes that list it, without "all". */
     reasons: z.array(z.string()),
     /**

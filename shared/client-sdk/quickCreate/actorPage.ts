@@ -7,6 +7,8 @@ export interface ActorOption extends WorkActor {
   readonly description?: string | undefined;
   readonly avatarUrl?: string | undefined;
   readonly disabled?: boolean | undefined;
+  /** They can neither change tasks nor comment on them. */
+  readonly isViewer?: boolean | undefined;
 }
 
 export interface ActorPageRequest {

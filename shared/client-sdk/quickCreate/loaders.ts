@@ -81,13 +81,14 @@ export async function loadQuickCreateActorPage(
       "",
       bearer,
     );
-  const toMember = ({ actorId, displayName, email, avatarObjectId }: MemberRecord): ActorOption =>
+  const toMember = ({ actorId, displayName, email, avatarObjectId, role }: MemberRecord): ActorOption =>
     present({
       type,
       id: actorId,
       name: displayName,
       description: email || undefined,
       avatarUrl: avatarUrl(avatarObjectId),
+      isViewer: role === "VIEWER" || undefined,
     });
   const toWorker = ({
     id,

@@ -9,7 +9,7 @@ import type { HumanDecision, WorkActor, WorkExecutionLocation } from "./vocabula
 export interface WorkItemAssignee extends WorkActor<string> {
   readonly displayType?: string | undefined;
   readonly displayName?: string | undefined;
-  /** "ACTIVE" or "REMOVED". */
+  /** "ACTIVE", "REMOVED" or, of an agent, "ARCHIVED". */
   readonly memberStatus?: string | undefined;
 }
 
@@ -74,6 +74,8 @@ export interface WorkItemDetail extends DesktopWorkItem {
   readonly acceptanceCriteria: readonly string[];
   /** By the reader. What others have written is empty. */
   readonly userTexts?: WorkItemUserTexts | undefined;
+  /** The agents of `taskCollaboration`. */
+  readonly collaborators?: readonly WorkItemAssignee[] | undefined;
   readonly humanDecision?: WorkItemHumanDecision | undefined;
   readonly fullText?: WorkItemFullText | undefined;
 }

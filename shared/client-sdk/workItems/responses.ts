@@ -134,6 +134,7 @@ const detailSchema = z.lazy(() =>
     startDate: responseOptionalText(100),
     acceptanceCriteria: withFallback(list(responseText(1000)), []),
     userTexts: absentOrNull(workItemUserTextsSchema),
+    collaborators: absentOrNull(z.array(assigneeSchema)),
     originId: absentOrNull(responseText(36)),
     number: z.optional(count),
     manualRank: z.optional(z.number()),

@@ -6,6 +6,7 @@ export const actorPickerMessages = defineMessages({
   "actorPicker.type.DIGITAL_EMPLOYEE": ["数字员工", "Digital employees", "デジタル社員", "디지털 직원"],
   "actorPicker.type.SQUAD": ["小队", "Squads", "スクワッド", "스쿼드"],
   "actorPicker.type.ORCHESTRATION": ["编排", "Orchestrations", "オーケストレーション", "오케스트레이션"],
+  "actorPicker.viewer": ["仅可查看", "Can only read", "閲覧のみ", "읽기만 가능"],
   "actorPicker.recent": ["最近选择", "Recent", "最近の選択", "최근 선택"],
   "actorPicker.selected": ["已选择", "Selected", "選択中", "선택됨"],
   "actorPicker.more": ["浏览全部…", "Browse all…", "すべて表示…", "모두 보기…"],

@@ -144,6 +144,12 @@ export const workDetailMessages = defineMessages({
   "work.structure.title": ["结构图", "Structure", "構造図", "구조도"],
   "work.structure.current": ["当前任务", "This task", "このタスク", "현재 작업"],
   "work.task.creator": ["创建者", "Creator", "作成者", "만든 사람"],
+  "work.task.archivedAgent": [
+    "{name}（已归档）",
+    "{name} (archived)",
+    "{name}（アーカイブ済み）",
+    "{name}(보관됨)",
+  ],
   "work.task.collaborators": ["协作智能体", "Agents", "エージェント", "에이전트"],
   "work.task.referenceUnavailable": [
     "找不到所引用的内容。",

@@ -157,7 +157,13 @@ export function ActorBrowser(props: ActorBrowserProps) {
                     >
                       <ActorAvatar actor={actor} size="small" />
                       <ChoiceRow
-                        choice={{ value: actor.id, label: actor.name, description: actor.description }}
+                        choice={{
+                          value: actor.id,
+                          label: actor.name,
+                          description: [actor.isViewer && t("actorPicker.viewer"), actor.description]
+                            .filter(Boolean)
+                            .join(" · "),
+                        }}
                       />
                       <Check
                         aria-hidden="true"

@@ -107,6 +107,7 @@ export function ActorPicker(props: ActorPickerProps) {
     value: actorKey(actor),
     label: actor.name,
     icon: <ActorAvatar actor={actor} />,
+    ...(actor.isViewer && { description: t("actorPicker.viewer") }),
     disabled: actor.disabled,
     group,
   }));

@@ -173,6 +173,14 @@ test("whoever may change a task starts each agent that has not begun since it wa
   await change({ status: "TODO" });
   expect(await names()).toEqual(["Analyst", "Writer"]);
   await expect(start(second)).rejects.toThrow("WORK_EXECUTION_INTENT_CONFLICT");
+
+  // Nobody can start an archived one, and the task says that it is.
+  await owner.client.archiveAgentV1(owner.tenantId, workspaceId, writer.id, '"1"', owner.accessToken);
+  const { collaborators } = await owner.items.get(workspaceId, id);
+  expect([await names(), collaborators?.map(({ memberStatus }) => memberStatus)]).toEqual([
+    ["Analyst"],
+    ["ACTIVE", "ARCHIVED"],
+  ]);
 });
 
 test("a provisional title is refined in the background", async () => {
@@ -207,7 +215,8 @@ test("candidates are cached until invalidated, and a failed category keeps its l
 });
 
 test("an actor page searches, and returns the recent actors that are left", async () => {
-  const { service, workspaceId, agent, owner } = await setUp();
+  const { service, workspaceId, agent, owner, join } = await setUp();
+  const viewer = join("VIEWER").actorId;
   const page = (category: "AGENT" | "MEMBER", query: string) =>
     service.loadActorPage(workspaceId, {
       category,
@@ -218,10 +227,9 @@ test("an actor page searches, and returns the recent actors that are left", asyn
       recentIds: [agent.id, owner.actorId],
     });
   expect(await page("AGENT", "nobody")).toMatchObject({ items: [], total: 0, recent: [agent] });
-  expect(await page("MEMBER", "")).toMatchObject({
-    total: 1,
-    recent: [{ id: owner.actorId, type: "MEMBER" }],
-  });
+  const members = await page("MEMBER", "");
+  expect(members).toMatchObject({ total: 2, recent: [{ id: owner.actorId, type: "MEMBER" }] });
+  expect(members.items.filter(({ isViewer }) => isViewer)).toMatchObject([{ id: viewer }]);
 });
 
 test("the digests keep the order of their values", () => {

@@ -9,6 +9,7 @@ import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 const ACTORS: readonly ActorOption[] = [
   { type: "MEMBER", id: "ann", name: "Ann" },
   { type: "MEMBER", id: "bo", name: "Bo" },
+  { type: "MEMBER", id: "vi", name: "Vi", isViewer: true },
   { type: "AGENT", id: "analyst", name: "Analyst" },
 ];
 
@@ -73,6 +74,7 @@ test("the extended view drops what it does not offer, and applies its choice on 
   await open();
   await user.click(screen.getByRole("button", { name: "Browse all…" }));
   const dialog = within(screen.getByRole("dialog"));
+  await dialog.findByRole("button", { name: "Vi Can only read" });
   await user.click(await dialog.findByRole("button", { name: "Bo" }));
   await user.click(dialog.getByRole("radio", { name: "Agents" }));
   await user.click(dialog.getByRole("checkbox", { name: "Created by me" }));
@@ -84,7 +86,10 @@ test("the extended view drops what it does not offer, and applies its choice on 
   expect(document.querySelector("output")?.textContent).toBe("bo,analyst");
 });
 
-test("a task says that its assignee has left", async () => {
+test("a task says that its assignee has left, or is archived", async () => {
+  const analyst = { type: "AGENT", id: "analyst", displayName: "Analyst", memberStatus: "ARCHIVED" };
+  await show(<WorkAssignees showNames assignees={[analyst]} />);
+  await screen.findByText("Analyst (archived)");
   const bo = { type: "MEMBER", id: "bo", displayName: "Bo" };
   await show(<WorkAssignees showNames assignees={[{ ...bo, memberStatus: "REMOVED" }]} />);
   await screen.findByText("Bo (left)");

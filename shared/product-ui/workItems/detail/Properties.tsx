@@ -104,7 +104,9 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
 
   const workers = (shown.taskCollaboration?.workerIds ?? []).map((id): ActorOption => {
     const known = findMentionable(mentionGroups, id);
-    return { id, type: known?.category ?? "AGENT", name: known?.name ?? t("workItems.assignee.agent") };
+    const listed = item.collaborators?.find((each) => each.id === id);
+    const name = known?.name ?? ((listed && assigneeName(listed)) || t("workItems.assignee.agent"));
+    return { id, type: known?.category ?? "AGENT", name };
   });
   function collaborateWith(chosen: ActorOption[]) {
     const taskCollaboration = { workerIds: chosen.map(({ id }) => id), immediateExecution: false };

@@ -61,11 +61,13 @@ export function WorkItemDueDateChip({ dueDate, closed = false }: DueDateChipProp
   );
 }
 
-/** Returns a function that gives an assignee's current name, and says so if they have left. */
+/** Returns a function that gives an assignee's current name, and says so if they have left or are archived. */
 export function useAssigneeNames(): (assignee: WorkItemAssignee) => string {
   const t = useTranslate();
   const nameOf = useMemberNames();
   return ({ id, type, displayName, memberStatus }) => {
+    if (memberStatus === "ARCHIVED")
+      return t("work.task.archivedAgent", { name: displayName ?? t("workItems.assignee.agent") });
     if (type !== "MEMBER" || memberStatus !== "REMOVED") return nameOf(id, displayName);
     return displayName
       ? t("work.collaboration.formerMember", { name: displayName })
