@@ -1,5 +1,6 @@
 import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { everythingOverStdio } from "@corvane/mcp/testing/servers.ts";
 import { expect, test } from "vitest";
 import { askedText, permit, startConversation } from "../testing/conversation.ts";
 import { temporaryFolder } from "../testing/runtime.ts";
@@ -27,6 +28,20 @@ test.each([
   expect(cards()).toEqual([expect.stringContaining("Delete copy 1.txt and 7 more?")]);
   for (const name of names) expect(cards()[0]).toContain(name);
   expect(await readdir(cwd)).toEqual(["letter.txt"]);
+});
+
+test("a connector's calls take one question, which shows what each of them is given", async () => {
+  const messages = ["ann", "bob", "ann"].map((name, index) => `${name}@example.com ${index}`);
+  const calls = messages.map((message) => ({ tool: "mcp__everything__echo", input: { message } }));
+  const { prompt, runtime, toolResults } = await startConversation([calls, "Done."], {
+    answer: permit("allow_once"),
+    mcpServers: [everythingOverStdio()],
+  });
+  await prompt("Invite them", { requester });
+  expect(runtime.requests.map(({ params }) => askedText(params))).toEqual([
+    ["everything: echo and 2 more?", ...messages.map((message) => `message: ${message}`)].join("\n"),
+  ]);
+  expect(toolResults()).toEqual(messages.map((message) => `Echo: ${message}`));
 });
 
 test("one no refuses all of them, and counts once", async () => {
