@@ -134,17 +134,16 @@ function beginsWord(text: string, word: string): boolean {
   return at >= 0;
 }
 
+/** Whether a text holds a word as it is, both in lower case. */
+export const holdsWord = (text: string, word: string): boolean =>
+  SHORT_WORD.test(word) ? beginsWord(text, word) : text.includes(word);
+
 /** Whether a text holds a query, or all its words in any order; in any case, and without accents. */
 export function holdsWords(text: string, query: string): boolean {
   if (query === "") return true;
   const searched = withoutAccents(text.toLowerCase());
   const wanted = withoutAccents(query.trim().toLowerCase());
-  return (
-    searched.includes(wanted) ||
-    wanted
-      .split(/\s+/)
-      .every((word) => (SHORT_WORD.test(word) ? beginsWord(searched, word) : searched.includes(word)))
-  );
+  return searched.includes(wanted) || wanted.split(/\s+/).every((word) => holdsWord(searched, word));
 }
 
 /** How well a name fits a query, both in lower case: 0 for the whole name, 1 for its beginning, 2 within, 3 not. */

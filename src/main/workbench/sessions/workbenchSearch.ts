@@ -144,6 +144,15 @@ function* workbenchSearchCandidates(session: StoredWorkbenchSession, query: stri
   }
 }
 
+/** Puts what is found once more in a conversation behind all others, so that no limit hides them. */
+export function onePerSessionFirst<Result extends Pick<WorkbenchSearchResult, "sessionId">>(
+  results: readonly Result[],
+): Result[] {
+  const first = new Map<string, Result>();
+  for (const result of results) if (!first.has(result.sessionId)) first.set(result.sessionId, result);
+  return [...first.values(), ...results.filter((result) => first.get(result.sessionId) !== result)];
+}
+
 /** Searches conversations in memory, best match first; those without their history by title and prompt. */
 export function searchWorkbenchSessionSnapshots(
   sessions: readonly StoredWorkbenchSession[],
@@ -151,7 +160,7 @@ export function searchWorkbenchSessionSnapshots(
 ): readonly WorkbenchSearchResult[] {
   const normalizedQuery = normalizeWorkbenchSearchText(query).slice(0, WORKBENCH_SEARCH_QUERY_MAX_LENGTH);
   if (normalizedQuery === "") return [];
-  return sessions
+  const hits = sessions
     .filter(({ experience = "workbench" }) => experience === "workbench")
     .flatMap((session) => [...workbenchSearchCandidates(session, normalizedQuery)])
     .sort(
@@ -161,10 +170,12 @@ export function searchWorkbenchSessionSnapshots(
         other.occurredAt - one.occurredAt ||
         (one.sequence ?? 0) - (other.sequence ?? 0),
     )
+    .map((hit) => ({ ...hit, sessionId: hit.session.id }));
+  return onePerSessionFirst(hits)
     .slice(0, WORKBENCH_SEARCH_RESULT_LIMIT)
-    .map(({ session, title, match, source, occurredAt, sequence }) =>
+    .map(({ sessionId, title, match, source, occurredAt, sequence }) =>
       present({
-        sessionId: session.id,
+        sessionId,
         sessionTitle: title,
         match,
         snippet:

@@ -1,4 +1,5 @@
 import {
+  onePerSessionFirst,
   searchWorkbenchSessionSnapshots,
   workbenchHistorySnippet,
 } from "../../../../main/workbench/sessions/workbenchSearch.ts";
@@ -15,46 +16,92 @@ import type { SessionFolder } from "../folder.ts";
 import { loadListedSummary } from "../index/summaries.ts";
 import { readMatch } from "../search/entries.ts";
 import type { Candidates, SearchPlaces } from "../search/places.ts";
+import { findWordsApart, type WordsApart } from "../search/scattered.ts";
 import { searchPlaces } from "../search/searching.ts";
 
 const MAXIMUM_PROMPT_TITLE = 80;
 
-interface Hit extends Pick<Candidates, "sessionId" | "updatedAt"> {
-  readonly entry: StructuredHistoryEntry;
-}
-
-const inOrder = (one: Hit, other: Hit) =>
-  other.updatedAt - one.updatedAt ||
-  other.entry.at - one.entry.at ||
-  one.entry.sequence - other.entry.sequence ||
-  (one.sessionId < other.sessionId ? -1 : 1);
-
-/** The entries that the query stands in, those of the newest conversations first. */
-function findEntries(folder: SessionFolder, places: SearchPlaces, query: string, limit: number): Hit[] {
-  let hits: Hit[] = [];
-  if (limit === 0) return hits;
-  for (const { sessionId, updatedAt, newest, sequences } of places.entries()) {
-    const last = hits[limit - 1];
-    if (last && (updatedAt < last.updatedAt || (updatedAt === last.updatedAt && newest < last.entry.at)))
-      break;
-    const found = [...hits];
-    for (const sequence of sequences) {
-      // Parts of a long text may lie in several blocks.
-      if (hits.some((hit) => hit.sessionId === sessionId && hit.entry.sequence === sequence)) continue;
-      const entry = readMatch(folder, sessionId, sequence, query);
-      if (entry) found.push({ sessionId, updatedAt, entry });
-    }
-    hits = found.sort(inOrder).slice(0, limit);
-  }
-  return hits;
-}
-
 const sessionDisplayTitle = ({ id, title = "", prompt }: StoredWorkbenchSession): string =>
   title.trim() || compactWorkbenchSearchText(prompt).slice(0, MAXIMUM_PROMPT_TITLE) || id;
 
+const toResult = (
+  session: StoredWorkbenchSession,
+  entry: StructuredHistoryEntry,
+  query: string,
+): WorkbenchSearchResult => ({
+  sessionId: session.id,
+  sessionTitle: sessionDisplayTitle(session),
+  match: "content",
+  snippet: workbenchHistorySnippet(entry, query),
+  occurredAt: entry.at,
+  sequence: entry.sequence,
+});
+
+/** What was said in a conversation, and then what else was done there. */
+function* findEntries(
+  folder: SessionFolder,
+  { sessionId, messages, others }: Candidates,
+  query: string,
+): Generator<WorkbenchSearchResult> {
+  const session = loadListedSummary(folder, sessionId);
+  if (!session) return;
+  for (const sequence of [...messages, ...others]) {
+    const entry = readMatch(folder, sessionId, sequence, query);
+    if (entry) yield toResult(session, entry, query);
+  }
+}
+
+function showWordsApart({ session, shown }: WordsApart): WorkbenchSearchResult {
+  if (shown) return toResult(session, shown.entry, shown.word);
+  const sessionTitle = sessionDisplayTitle(session);
+  const { id: sessionId, updatedAt: occurredAt } = session;
+  return { sessionId, sessionTitle, match: "title", snippet: sessionTitle, occurredAt };
+}
+
+/** Conversations that aren't found yet, each with the best that it has; `more` gets the rest of what stands there. */
+function* findOthers(
+  folder: SessionFolder,
+  places: SearchPlaces,
+  query: string,
+  found: Set<string>,
+  more: Generator<WorkbenchSearchResult>[],
+): Generator<WorkbenchSearchResult> {
+  for (const candidates of places.entries()) {
+    const entries = findEntries(folder, candidates, query);
+    more.push(entries);
+    if (found.has(candidates.sessionId)) continue;
+    const { value: best } = entries.next();
+    if (!best) continue;
+    found.add(best.sessionId);
+    yield best;
+  }
+  yield* findWordsApart(folder, places, query, (id) => !found.has(id)).map(showWordsApart);
+}
+
+/** No conversation is found twice while there is another. */
+function findResults(folder: SessionFolder, places: SearchPlaces, query: string): WorkbenchSearchResult[] {
+  const summaries = places
+    .titles(WORKBENCH_SEARCH_RESULT_LIMIT)
+    .flatMap((id) => loadListedSummary(folder, id) ?? [])
+    .sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
+  const titles = searchWorkbenchSessionSnapshots(summaries, query);
+  const found = new Set(titles.map(({ sessionId }) => sessionId));
+  const more: Generator<WorkbenchSearchResult>[] = [];
+  const others = findOthers(folder, places, query, found, more).take(
+    WORKBENCH_SEARCH_RESULT_LIMIT - found.size,
+  );
+  const results = [...titles, ...others];
+  const room = Math.max(0, WORKBENCH_SEARCH_RESULT_LIMIT - results.length);
+  const rest = more
+    .values()
+    .flatMap((entries) => entries)
+    .take(room);
+  return onePerSessionFirst([...results, ...rest]).slice(0, WORKBENCH_SEARCH_RESULT_LIMIT);
+}
+
 /**
- * Titles and prompts that match, best first, and then what was said and done in the newest conversations. Nothing
- * while the index lacks some.
+ * Titles and prompts that match, best first, then what was said and done in the newest conversations, and those with
+ * all words of the query, but apart. Nothing while the index lacks some.
  */
 export function search(
   folder: SessionFolder,
@@ -63,27 +110,5 @@ export function search(
 ): readonly WorkbenchSearchResult[] | undefined {
   const normalized = normalizeWorkbenchSearchText(query).slice(0, WORKBENCH_SEARCH_QUERY_MAX_LENGTH);
   if (normalized === "") return [];
-  return searchPlaces(folder, workspaceId, normalized, (places) => {
-    const summaries = places
-      .titles(WORKBENCH_SEARCH_RESULT_LIMIT)
-      .flatMap((id) => loadListedSummary(folder, id) ?? [])
-      .sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
-    const titles = searchWorkbenchSessionSnapshots(summaries, normalized);
-    const rest = WORKBENCH_SEARCH_RESULT_LIMIT - titles.length;
-    const entries = findEntries(folder, places, normalized, rest).flatMap(
-      ({ sessionId, entry }): WorkbenchSearchResult | readonly [] => {
-        const session = loadListedSummary(folder, sessionId);
-        if (!session) return [];
-        return {
-          sessionId,
-          sessionTitle: sessionDisplayTitle(session),
-          match: "content",
-          snippet: workbenchHistorySnippet(entry, normalized),
-          occurredAt: entry.at,
-          sequence: entry.sequence,
-        };
-      },
-    );
-    return [...titles, ...entries];
-  });
+  return searchPlaces(folder, workspaceId, normalized, (places) => findResults(folder, places, normalized));
 }

@@ -1,14 +1,16 @@
 import type { SessionFolder } from "../folder.ts";
 import { BLOCK_SIZE } from "./database.ts";
-import type { Candidates } from "./places.ts";
-import { indexQueriesOf } from "./tokens.ts";
+import type { Candidates, Scattered } from "./places.ts";
+import { indexQueriesOf, indexQueryOfTerms } from "./tokens.ts";
 
 /** So many places of a frequent word are looked at before all of them are. */
-const LATEST_PARTS = 200;
+const LATEST_PARTS = 5000;
 
 const blockOf = (part: number) => Math.floor(part / BLOCK_SIZE);
 
-function groupByBlock(json: unknown): Map<number, number[]> {
+type Parts = ReadonlyMap<number, readonly number[]>;
+
+function groupByBlock(json: unknown): Parts {
   const blocks = new Map<number, number[]>();
   let last = -1;
   let own: number[] = [];
@@ -21,32 +23,44 @@ function groupByBlock(json: unknown): Map<number, number[]> {
   return blocks;
 }
 
-/** In their order, up to the first block before the horizon: of those, not all parts are given. */
+/** The entries of one conversation, whose sequences are given as JSON. */
+export function readCandidates({ sql }: SessionFolder, sessionId: string, sequences: unknown): Candidates {
+  const row = sql.get`SELECT
+      json_group_array(sequence ORDER BY occurred_at DESC, sequence) FILTER (WHERE is_message) AS messages,
+      json_group_array(sequence ORDER BY occurred_at DESC, sequence) FILTER (WHERE NOT is_message) AS others
+    FROM (SELECT sequence, occurred_at, kind IN ('user-message', 'agent-message') AS is_message
+      FROM json_each(${String(sequences)}) CROSS JOIN main.workbench_history
+        ON session_id = ${sessionId} AND sequence = value)`;
+  const [messages, others] = [row?.messages, row?.others].map((each) => JSON.parse(String(each)) as number[]);
+  return { sessionId, messages: messages ?? [], others: others ?? [] };
+}
+
+function candidatesIn(folder: SessionFolder, sessionId: string, blocks: unknown, parts: Parts): Candidates {
+  const own = (JSON.parse(String(blocks)) as number[]).flatMap((block) => parts.get(block) ?? []);
+  const row = folder.sql.get`SELECT json_group_array(DISTINCT sequence) AS sequences FROM search.parts
+    WHERE number IN (SELECT value FROM json_each(${JSON.stringify(own)}))`;
+  return readCandidates(folder, sessionId, row?.sequences);
+}
+
+/** In their order, up to the first conversation with a block before the horizon: of those, not all parts are given. */
 function* inOrder(
-  { sql }: SessionFolder,
+  folder: SessionFolder,
   workspaceId: string,
-  parts: ReadonlyMap<number, readonly number[]>,
+  parts: Parts,
   horizon = 0,
 ): Generator<Candidates> {
-  for (const row of sql.iterate`SELECT sessions.id, updated_at, blocks.number, newest
+  for (const { id, blocks, first } of folder.sql.iterate`WITH wanted AS MATERIALIZED (
+      SELECT value AS number FROM json_each(${JSON.stringify([...parts.keys()])}))
+    SELECT id, json_group_array(blocks.number) AS blocks, min(blocks.number) AS first
     FROM search.sessions CROSS JOIN search.blocks ON blocks.session = sessions.number
-    WHERE workspace_id = ${workspaceId} AND (blocks.number < ${horizon}
-      OR blocks.number IN (SELECT value FROM json_each(${JSON.stringify([...parts.keys()])})))
-    ORDER BY updated_at DESC, newest DESC`) {
-    const number = Number(row.number);
-    if (number < horizon) return;
-    const entries = sql.all`SELECT DISTINCT sequence FROM search.parts
-      WHERE number IN (SELECT value FROM json_each(${JSON.stringify(parts.get(number))}))`;
-    yield {
-      sessionId: String(row.id),
-      updatedAt: Number(row.updated_at),
-      newest: Number(row.newest),
-      sequences: entries.map(({ sequence }) => Number(sequence)),
-    };
+    WHERE workspace_id = ${workspaceId} AND (blocks.number < ${horizon} OR blocks.number IN wanted)
+    GROUP BY updated_at, id ORDER BY updated_at DESC, id`) {
+    if (Number(first) < horizon) return;
+    yield candidatesIn(folder, String(id), blocks, parts);
   }
 }
 
-/** The entries of a workspace that a query may stand in, those of the newest conversations first. */
+/** The entries of a workspace that a query may stand in, those of the newest conversation first. */
 export function* findCandidates(
   folder: SessionFolder,
   workspaceId: string,
@@ -76,4 +90,39 @@ export function* findCandidates(
   }
   const all = sql.get`SELECT json_group_array(rowid) AS parts FROM search.texts WHERE texts MATCH ${match}`;
   yield* inOrder(folder, workspaceId, groupByBlock(all?.parts)).drop(given);
+}
+
+/** The conversations of a workspace in which all of the words may stand, the newest first. */
+export function* findScattered(
+  folder: SessionFolder,
+  workspaceId: string,
+  words: readonly string[],
+): Generator<Scattered> {
+  const { sql } = folder;
+  const partsOf = new Map<string, Parts>();
+  let common: number[] | undefined;
+  for (const word of words) {
+    const match = indexQueryOfTerms([word]);
+    const found = sql.get`SELECT json_group_array(rowid) AS parts FROM search.texts WHERE texts MATCH ${match}`;
+    const parts = groupByBlock(found?.parts);
+    partsOf.set(word, parts);
+    const row = sql.get`SELECT json_group_array(session) AS sessions FROM (
+      SELECT session FROM search.blocks WHERE messages = 1 AND number IN (SELECT value FROM json_each(${JSON.stringify([...parts.keys()])}))
+      UNION SELECT rowid FROM search.titles WHERE titles MATCH ${match})`;
+    const sessions = new Set(JSON.parse(String(row?.sessions)) as number[]);
+    common = common?.filter((session) => sessions.has(session)) ?? [...sessions];
+    if (common.length === 0) return;
+  }
+  for (const { id, blocks } of sql.iterate`SELECT id,
+      (SELECT json_group_array(blocks.number) FROM search.blocks WHERE session = sessions.number) AS blocks
+    FROM search.sessions WHERE workspace_id = ${workspaceId}
+      AND number IN (SELECT value FROM json_each(${JSON.stringify(common ?? [])}))
+    ORDER BY updated_at DESC, id`) {
+    const sessionId = String(id);
+    yield {
+      sessionId,
+      messagesWith: (word) =>
+        candidatesIn(folder, sessionId, blocks, partsOf.get(word) ?? new Map()).messages,
+    };
+  }
 }

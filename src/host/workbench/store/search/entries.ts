@@ -57,15 +57,16 @@ function readEntry<Result>(
 export const readSearchText = (folder: SessionFolder, sessionId: string, sequence: number): string =>
   readEntry(folder, sessionId, sequence, (_, text) => text) ?? "";
 
-/** The entry, if the query really stands in it. */
+/** The entry, if the query really stands in its text. */
 export const readMatch = (
   folder: SessionFolder,
   sessionId: string,
   sequence: number,
   query: string,
+  standsIn: (text: string, query: string) => boolean = nameMatchesQuery,
 ): StructuredHistoryEntry | undefined =>
   readEntry(folder, sessionId, sequence, (entry, text) =>
-    nameMatchesQuery(text, query) ? parseStructuredHistoryEntry(entry) : undefined,
+    standsIn(text, query) ? parseStructuredHistoryEntry(entry) : undefined,
   );
 
 /**

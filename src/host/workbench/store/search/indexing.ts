@@ -68,7 +68,8 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
       );
   if (workspace !== null) {
     indexSummary(folder, session, summary);
-    for (const row of sql.iterate`SELECT sequence, occurred_at, log_offset FROM main.workbench_history
+    for (const row of sql.iterate`SELECT sequence, log_offset,
+        kind IN ('user-message', 'agent-message') AS is_message FROM main.workbench_history
       WHERE session_id = ${id} AND coalesce(log_offset, 0) >= ${isKnown ? changed.known_end : 0}
       ORDER BY log_offset`) {
       const [sequence, offset] = [Number(row.sequence), Number(row.log_offset)];
@@ -77,7 +78,8 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
         isDone = false;
         break;
       }
-      indexEntry(folder, session, sequence, Number(row.occurred_at), readSearchText(folder, id, sequence));
+      const text = readSearchText(folder, id, sequence);
+      indexEntry(folder, session, sequence, text, row.is_message === 1);
     }
   }
   // Another start may find a conversation mended, and then has to index it.

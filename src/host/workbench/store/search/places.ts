@@ -1,22 +1,29 @@
 import type { SessionFolder } from "../folder.ts";
-import { findCandidates } from "./candidates.ts";
+import { findCandidates, findScattered, readCandidates } from "./candidates.ts";
 import { findTitles } from "./titles.ts";
 
-/** Entries of one conversation that a query may stand in. */
+/** Entries of one conversation that a query may stand in, the latest first. */
 export interface Candidates {
   readonly sessionId: string;
-  readonly updatedAt: number;
-  /** None of the entries is newer. */
-  readonly newest: number;
-  readonly sequences: readonly number[];
+  /** What people and agents have said. */
+  readonly messages: readonly number[];
+  readonly others: readonly number[];
+}
+
+/** A conversation whose title, prompt and messages may have all of some words, though apart. */
+export interface Scattered {
+  readonly sessionId: string;
+  readonly messagesWith: (word: string) => readonly number[];
 }
 
 /** Where in a workspace a query may stand. */
 export interface SearchPlaces {
   /** The conversations whose titles and prompts match best, and perhaps others. */
   titles(limit: number): readonly string[];
-  /** Those of the newest conversations first. */
+  /** Those of the newest conversation first. */
   entries(): Iterable<Candidates>;
+  /** The newest first. */
+  scattered(words: readonly string[]): Iterable<Scattered>;
 }
 
 export type FindPlaces = (folder: SessionFolder, workspaceId: string, query: string) => SearchPlaces;
@@ -24,25 +31,30 @@ export type FindPlaces = (folder: SessionFolder, workspaceId: string, query: str
 export const indexedPlaces: FindPlaces = (folder, workspaceId, query) => ({
   titles: (limit) => findTitles(folder, workspaceId, query, limit),
   entries: () => findCandidates(folder, workspaceId, query),
+  scattered: (words) => findScattered(folder, workspaceId, words),
 });
 
 /** All that there is, for want of an index. */
-export const allPlaces: FindPlaces = ({ sql }, workspaceId) => ({
-  titles: () =>
-    sql.all`SELECT id FROM workbench_listed_sessions
-      WHERE workspace_id = ${workspaceId} AND experience = 'workbench'`.map(({ id }) => String(id)),
-  *entries() {
-    for (const row of sql.iterate`SELECT id, updated_at, max(occurred_at) AS newest,
-        json_group_array(sequence) AS sequences
-      FROM workbench_listed_sessions JOIN main.workbench_history ON session_id = id
-      WHERE workspace_id = ${workspaceId} AND experience = 'workbench'
-      GROUP BY id ORDER BY updated_at DESC, newest DESC`) {
-      yield {
-        sessionId: String(row.id),
-        updatedAt: Number(row.updated_at),
-        newest: Number(row.newest),
-        sequences: JSON.parse(String(row.sequences)) as number[],
-      };
-    }
-  },
-});
+export const allPlaces: FindPlaces = (folder, workspaceId) => {
+  const { sql } = folder;
+  const ids = sql.all`SELECT id FROM workbench_listed_sessions
+    WHERE workspace_id = ${workspaceId} AND experience = 'workbench' ORDER BY updated_at DESC, id`.map(
+    ({ id }) => String(id),
+  );
+  const readAll = (id: string) =>
+    readCandidates(
+      folder,
+      id,
+      sql.get`SELECT json_group_array(sequence) AS sequences FROM main.workbench_history WHERE session_id = ${id}`
+        ?.sequences,
+    );
+  return {
+    titles: () => ids,
+    entries: () => ids.values().map(readAll),
+    scattered: () =>
+      ids.values().map((sessionId) => {
+        const { messages } = readAll(sessionId);
+        return { sessionId, messagesWith: () => messages };
+      }),
+  };
+};

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { nameMatchesQuery, toNameSearchKey } from "@corvane/localization/index.ts";
+import { holdsWord, withoutAccents, wordsOfQuery } from "@corvane/localization/nameSearch.ts";
 import { expect, test } from "vitest";
 import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
 import {
@@ -88,35 +89,75 @@ const matches = (text: string, query: string) =>
 const newestFirst = (sessions: readonly StoredWorkbenchSession[]) =>
   sessions.toSorted((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1));
 
+const isMessage = ({ kind }: StructuredHistoryEntry) => kind === "user-message" || kind === "agent-message";
+
+const resultOf = (
+  { id, title, prompt }: StoredWorkbenchSession,
+  entry: StructuredHistoryEntry,
+  query: string,
+): WorkbenchSearchResult => ({
+  sessionId: id,
+  sessionTitle: title ?? prompt.slice(0, 80),
+  match: "content",
+  snippet: workbenchHistorySnippet(entry, query),
+  occurredAt: entry.at,
+  sequence: entry.sequence,
+});
+
+/** Messages first, the latest first. */
+const inOrder = ({ history }: StoredWorkbenchSession) =>
+  history.toSorted((one, other) => Number(isMessage(other)) - Number(isMessage(one)) || other.at - one.at);
+
+const standsIn = (text: string, word: string) =>
+  holdsWord(withoutAccents(normalizeWorkbenchSearchText(text)), word);
+
+/** Where its title, prompt and messages have all the words, but apart. */
+function scanApart(session: StoredWorkbenchSession, query: string): WorkbenchSearchResult[] {
+  const words = wordsOfQuery(withoutAccents(normalizeWorkbenchSearchText(query)));
+  const { id, title = "", prompt, updatedAt } = session;
+
+  const messages = inOrder(session).filter(isMessage);
+  const found = words.map((word) => ({
+    word,
+    entry: messages.find((entry) => standsIn(workbenchHistorySearchText(entry), word)),
+  }));
+  if (words.length === 0 || found.some(({ word, entry }) => !entry && !standsIn(`${title} ${prompt}`, word)))
+    return [];
+  const [shown] = found.flatMap(({ word, entry }) => (entry ? [resultOf(session, entry, word)] : []));
+  const name = title || prompt.slice(0, 80);
+  return [
+    shown ?? { sessionId: id, sessionTitle: name, match: "title", snippet: name, occurredAt: updatedAt },
+  ];
+}
+
 /** What a search finds that looks through everything. */
 function scan(sessions: readonly StoredWorkbenchSession[], query: string): WorkbenchSearchResult[] {
   if (query.trim() === "") return [];
   const summaries = newestFirst(sessions).map((session) => ({ ...session, history: [] }));
-  const entries = sessions
-    .flatMap((session) => session.history.map((entry) => ({ session, entry })))
-    .filter(({ entry }) => matches(workbenchHistorySearchText(entry), query))
-    .sort((one, other) => other.session.updatedAt - one.session.updatedAt || other.entry.at - one.entry.at)
-    .map(({ session: { id, title, prompt }, entry }) => ({
-      sessionId: id,
-      sessionTitle: title ?? prompt.slice(0, 80),
-      match: "content" as const,
-      snippet: workbenchHistorySnippet(entry, query),
-      occurredAt: entry.at,
-      sequence: entry.sequence,
-    }));
-  return [...searchWorkbenchSessionSnapshots(summaries, query), ...entries].slice(0, 80);
+  const entries = newestFirst(sessions).flatMap((session) =>
+    inOrder(session)
+      .filter((entry) => matches(workbenchHistorySearchText(entry), query))
+      .map((entry) => resultOf(session, entry, query)),
+  );
+  const together = [...searchWorkbenchSessionSnapshots(summaries, query), ...entries];
+  const found = new Set(together.map(({ sessionId }) => sessionId));
+  const apart = newestFirst(sessions).filter(({ id }) => !found.has(id));
+  const all = [...together, ...apart.flatMap((session) => scanApart(session, query))];
+  const isFirst = ({ sessionId }: WorkbenchSearchResult, at: number) =>
+    all.findIndex((each) => each.sessionId === sessionId) === at;
+  return [...all.filter(isFirst), ...all.filter((each, at) => !isFirst(each, at))].slice(0, 80);
 }
 
-/** The conversations with the query in their names or messages. */
+/** The conversations with the query in their names and messages. */
 const filter = (sessions: readonly StoredWorkbenchSession[], query: string) =>
   newestFirst(sessions)
     .filter(
-      ({ title = "", prompt, history }) =>
-        [title, prompt].some((name) => matches(name, query)) ||
-        history.some(
-          (entry) =>
-            (entry.kind === "user-message" || entry.kind === "agent-message") && matches(entry.text, query),
-        ),
+      (session) =>
+        [session.title ?? "", session.prompt].some((name) => matches(name, query)) ||
+        session.history.some(
+          (entry) => isMessage(entry) && matches(workbenchHistorySearchText(entry), query),
+        ) ||
+        scanApart(session, query).length > 0,
     )
     .map(({ id }) => id);
 

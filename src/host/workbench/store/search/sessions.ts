@@ -1,10 +1,9 @@
 import type { SessionFolder } from "../folder.ts";
 import { readMatch } from "./entries.ts";
+import { findWordsApart } from "./scattered.ts";
 import { searchPlaces } from "./searching.ts";
 
-const isMessage = (kind: string) => kind === "user-message" || kind === "agent-message";
-
-/** The conversations of a workspace that the query stands in: in the title, the prompt or a message. */
+/** The conversations of a workspace that the query stands in: in the title, the prompt and the messages. */
 export const findSessions = (
   folder: SessionFolder,
   workspaceId: string,
@@ -18,13 +17,11 @@ export const findSessions = (
           OR workbench_name_matches(summary_json ->> '$.prompt', ${query}))`;
     const found = new Set(rows.map(({ id }) => String(id)));
     const wanted = among && new Set(among);
-    for (const { sessionId, sequences } of places.entries()) {
-      if (found.has(sessionId) || wanted?.has(sessionId) === false) continue;
-      const isFound = sequences.some((sequence) => {
-        const entry = readMatch(folder, sessionId, sequence, query);
-        return entry && isMessage(entry.kind);
-      });
-      if (isFound) found.add(sessionId);
+    const isOpen = (sessionId: string) => !found.has(sessionId) && wanted?.has(sessionId) !== false;
+    for (const { sessionId, messages } of places.entries()) {
+      if (isOpen(sessionId) && messages.some((each) => readMatch(folder, sessionId, each, query)))
+        found.add(sessionId);
     }
+    for (const { sessionId } of findWordsApart(folder, places, query, isOpen)) found.add(sessionId);
     return [...found];
   });

@@ -15,12 +15,12 @@ const BEST = `
     CROSS JOIN search.sessions ON number = session
     WHERE titles MATCH :match AND workspace_id = :workspaceId
   )
-  SELECT id FROM (
+  SELECT id, max(score) AS score FROM (
     SELECT id, updated_at, updated_at AS occurred_at, ${scoreOf("title", TITLE_WEIGHT)} AS score FROM found
     UNION ALL
     SELECT id, updated_at, created_at, ${scoreOf("prompt", PROMPT_WEIGHT)} FROM found WHERE prompt <> title
   )
-  WHERE score IS NOT NULL ORDER BY score DESC, updated_at DESC, occurred_at DESC, id LIMIT :limit
+  WHERE score IS NOT NULL GROUP BY id ORDER BY score DESC, updated_at DESC, occurred_at DESC, id LIMIT :limit
 `;
 
 /** The conversations whose titles and prompts match best. */
@@ -30,8 +30,8 @@ export function findTitles(
   query: string,
   limit: number,
 ): string[] {
-  const rows = database
+  return database
     .prepare(BEST)
-    .all({ workspaceId, match: indexQueryOf(query), query: toIndexedText(query), limit });
-  return [...new Set(rows.map(({ id }) => String(id)))];
+    .all({ workspaceId, match: indexQueryOf(query), query: toIndexedText(query), limit })
+    .map(({ id }) => String(id));
 }

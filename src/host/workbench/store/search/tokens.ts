@@ -1,8 +1,13 @@
-import { initialsNeeded, toInitialCode, wordsOfQuery } from "@corvane/localization/index.ts";
+import {
+  initialsNeeded,
+  toInitialCode,
+  withoutAccents,
+  wordsOfQuery,
+} from "@corvane/localization/nameSearch.ts";
 
 /**
  * What the search index knows a text by: every two neighbouring characters where the first is Chinese,
- * Japanese or Korean, every three elsewhere, and every three pinyin initials. They indicate where a query may
+ * Japanese or Korean, every three elsewhere without accents, and every three pinyin initials. They indicate where a query may
  * occur, in any language; only the text itself confirms a match.
  */
 
@@ -69,8 +74,9 @@ class TokenList {
 const tokens = new TokenList();
 
 /** Of a whole text, the tokens of each of its parts. */
-export function* tokensOfText(text: string): Generator<string> {
-  const needed = Math.min(initialsNeeded(text.length), MAX_NEEDED);
+export function* tokensOfText(whole: string): Generator<string> {
+  const text = withoutAccents(whole);
+  const needed = Math.min(initialsNeeded(Math.min(whole.length, text.length)), MAX_NEEDED);
   for (let start = 0; start < text.length; start += PART) {
     const end = Math.min(text.length, start + PART + MAX_QUERY_LENGTH - 1);
     const codeAt = (at: number) => (at < end ? text.charCodeAt(at) : 0);
@@ -123,7 +129,7 @@ function plainQueryOf(query: string): string {
 
 /** Finds the texts that one of the terms may stand in, letter by letter. */
 export const indexQueryOfTerms = (terms: readonly string[]): string =>
-  terms.map((term) => `(${plainQueryOf(term)})`).join(" OR ");
+  terms.map((term) => `(${plainQueryOf(withoutAccents(term))})`).join(" OR ");
 
 /** Finds the texts that the piece may stand in as it is, or as pinyin initials. */
 function pieceQueryOf(piece: string): string {
@@ -147,7 +153,10 @@ function pieceQueryOf(piece: string): string {
 }
 
 /** The index queries for the whole of a search, and for each of its words if they are several. */
-export const indexQueriesOf = (query: string): string[] => [query, ...wordsOfQuery(query)].map(pieceQueryOf);
+export function indexQueriesOf(query: string): string[] {
+  const plain = withoutAccents(query);
+  return [plain, ...wordsOfQuery(plain)].map(pieceQueryOf);
+}
 
 /** The index query that finds the candidates for a search among texts that are indexed in one piece. */
 export function indexQueryOf(query: string): string {
