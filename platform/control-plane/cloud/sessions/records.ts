@@ -149,15 +149,18 @@ function searchMatch({ sql }: ControlPlane, key: number, { title }: CloudSession
   const [searched, words] = [normalizeWorkbenchSearchText(title), query.split(" ")];
   const message =
     !words.every((word) => searched.includes(word)) &&
-    sql.get`SELECT sequence, text FROM cloud_session_entries WHERE session = ${key}
-        AND search_text IS NOT NULL AND NOT EXISTS (SELECT 1 FROM json_each(${JSON.stringify(words)}) WHERE NOT instr(search_text, value))
-      ORDER BY sequence LIMIT 1`;
+    sql.get`SELECT sequence, text,
+        (SELECT count(*) FROM json_each(${JSON.stringify(words)}) WHERE instr(search_text, value)) AS held
+      FROM cloud_session_entries WHERE session = ${key} AND held > 0 ORDER BY held DESC, sequence LIMIT 1`;
   if (!message) return { match: "title" as const, snippet: workbenchSearchSnippet(title, query) };
   const snippet = workbenchSearchSnippet(message["text"] as string, query);
   return { match: "content" as const, snippet, sequence: message["sequence"] };
 }
 
-/** Newest first. A query looks through titles and messages for all its words, in any order. */
+/**
+ * Newest first. A query looks through titles and messages for all its words, in any order; behind what has them
+ * together comes what has them apart.
+ */
 export function listSessions(
   plane: ControlPlane,
   { workspaceId, actorId }: WorkspaceCaller,
@@ -166,16 +169,19 @@ export function listSessions(
   const query = normalizeWorkbenchSearchText(given);
   const words = JSON.stringify(query.split(" "));
   const ids = sessionIds ? JSON.stringify(sessionIds) : null;
+  const isTogether = fragment`(${query} = ''
+    OR NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_title, value))
+    OR EXISTS (SELECT 1 FROM cloud_session_entries WHERE session = cloud_sessions.key
+      AND search_text IS NOT NULL AND NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_text, value))))`;
   const keys = allRows(
     plane,
     fragment`SELECT key FROM cloud_sessions
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND record IS NOT NULL
         AND (${ids} IS NULL OR id IN (SELECT value FROM json_each(${ids})))
-        AND (${query} = ''
-          OR NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_title, value))
-          OR EXISTS (SELECT 1 FROM cloud_session_entries WHERE session = cloud_sessions.key
-            AND search_text IS NOT NULL AND NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_text, value))))
-      ORDER BY updated_at DESC, key DESC`,
+        AND (${query} = '' OR NOT EXISTS (SELECT 1 FROM json_each(${words}) AS word
+          WHERE NOT instr(search_title, word.value) AND NOT EXISTS (SELECT 1 FROM cloud_session_entries
+            WHERE session = cloud_sessions.key AND instr(search_text, word.value))))
+      ORDER BY ${isTogether} DESC, updated_at DESC, key DESC`,
   ).map((row) => row["key"] as number);
   const page = Math.max(1, Math.min(requestedPage, Math.ceil(keys.length / pageSize)));
   const items = keys.slice((page - 1) * pageSize, page * pageSize).map((key) => {

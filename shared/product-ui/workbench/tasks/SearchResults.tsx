@@ -17,7 +17,11 @@ export function SearchResults({ query }: { readonly query: string }) {
   const { screen, props } = useScreen();
   const { data, error, refetch } = useQuery({
     key: ["workbench", props.projectMemoryScope, "search", query],
-    load: async () => (await props.actions.search?.(query)) ?? [],
+    async load() {
+      const found = (await props.actions.search?.(query)) ?? [];
+      // The best of each conversation comes first.
+      return [...Map.groupBy(found, ({ sessionId }) => sessionId).values()].flatMap(([best]) => best ?? []);
+    },
     keepPrevious: true,
     staleMs: 0,
   });
@@ -39,8 +43,8 @@ export function SearchResults({ query }: { readonly query: string }) {
     );
   return (
     <ul data-slot="task-search-results" className="flex flex-col gap-px">
-      {data.map((result, index) => (
-        <li key={index}>
+      {data.map((result) => (
+        <li key={result.sessionId}>
           <button
             type="button"
             className="w-full rounded-md px-2.5 py-1.5 text-left -outline-offset-2 hover:bg-fill"

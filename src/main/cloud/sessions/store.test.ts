@@ -133,6 +133,8 @@ test("a second desktop lists, searches, pages and renames a long conversation; a
   expect(await list()).toMatchObject([{ id, remoteRecord: true, title: "Plan the offsite", mode: "PLAN" }]);
   const found = [{ match: "content", sequence: 1201 }];
   expect(await store.search(scope.workspaceId, "lighthouse")).toMatchObject(found);
+  // One of the words stands in the title.
+  expect(await store.search(scope.workspaceId, "offsite lighthouse")).toMatchObject(found);
   const far = startDesktop();
   far.network = (_, send) => delay(1600).then(send);
   expect(await far.store.search(scope.workspaceId, "lighthouse")).toMatchObject(found);

@@ -198,6 +198,20 @@ test("a search finds exactly what a look through everything finds", async () => 
   }
 });
 
+test("a conversation that is full of a word hides no other, nor does it matter where in one the words stand", async () => {
+  const store = openStore(await temporaryFolder());
+  const read = Array.from({ length: 90 }, (_, index) => message(index + 1, `Read invoice ${index}`));
+  await store.save(conversation({ id: "daily", updatedAt: 2, history: read }));
+  const toner = [message(1, "We need toner"), message(2, "It is ordered; the invoice will follow")];
+  await store.save(conversation({ id: "toner", updatedAt: 1, history: toner }));
+  const find = async (query: string) => (await store.search("w1", query)).map(({ sessionId }) => sessionId);
+  const found = await find("invoice");
+  expect([found.length, found[0], found[1]]).toEqual([80, "daily", "toner"]);
+  expect(await find("invoice toner")).toEqual(["toner"]);
+  const archived = await store.listWorkbenchPage("w1", 1, 10, undefined, undefined, "toner invoice");
+  expect(archived.items.map(({ id }) => id)).toEqual(["toner"]);
+});
+
 test("a damaged conversation keeps no other from being found", async () => {
   const folder = await temporaryFolder();
   const store = openStore(folder);
