@@ -227,6 +227,15 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
 });
 
+test("the conversation's own agent does what has failed when it is told to, also in a room", async () => {
+  const writer = await worker("writer", [(response) => response.writeHead(400).end()]);
+  const { prompt, runtime } = await startConversation(["Written."]);
+  await prompt("Write it", to(writer));
+  // Rooms ask the same ones again.
+  await prompt("Have Corvane do it", to(writer));
+  expect([runtime.said(), writer.requests.length]).toEqual(["Written.", 1]);
+});
+
 test.each([
   ["@Ann What are the sales?", false],
   ["[@W](mention://agent/writer), [@Ann](mention://agent/ann): What are the sales?", true],

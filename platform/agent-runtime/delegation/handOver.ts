@@ -13,6 +13,8 @@ const MAX_REASON_LENGTH = 300;
 const GO_ON =
   /^\s*(?:请?继续|接着做|重试|再试一次|(?:please )?(?:go on|continue)|(?:try again|retry)|続けて|続行|もう一度|계속(?:해 ?줘)?|다시 시도)[\s。.!！]*$/i;
 
+const replyOf = ({ prompt }: Turn): string => prompt.displayText ?? prompt.text;
+
 /** What the message resumes. A message addressed to another agent leaves the question open. */
 function resumed(
   turn: Turn,
@@ -22,7 +24,7 @@ function resumed(
   const { prompt, roster } = turn;
   const find = (agentId: string) => roster.filter(({ id }) => id === agentId);
   if (failed) {
-    const reply = prompt.displayText ?? prompt.text;
+    const reply = replyOf(turn);
     const isRepeated = reply.includes(translate("delegateAgain")) || GO_ON.test(reply);
     const again = { ...failed, isHandOver };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
@@ -91,6 +93,8 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
   const { session } = turn;
   const pending = session.conversation.pendingDelegation;
   if (pending) session.record("delegation.resumed", {});
+  // In rooms, each answer is addressed to all whom its question's message has asked.
+  if (pending?.failed && replyOf(turn).includes(translate("doItYourself"))) return undefined;
   const resuming = pending ? resumed(turn, pending, translate) : [];
   const assignments = resuming.length > 0 ? resuming : addressed(turn);
   const finished = await Promise.all(

@@ -48,6 +48,12 @@ export const groupChatWorkMessages = defineMessages({
     "前の依頼が終わりしだい始めます",
     "앞선 요청이 끝나면 시작합니다",
   ],
+  "groupChat.execution.rejected": [
+    "答复未通过此数字员工的检查，因此没有人能看到它。",
+    "It didn't pass the digital employee's checks, so nobody gets to read it.",
+    "回答がデジタル社員のチェックを通らなかったため、誰にも表示されません。",
+    "답변이 디지털 직원의 검사를 통과하지 못해 아무에게도 표시되지 않습니다.",
+  ],
   "groupChat.execution.showSteps": ["查看过程", "Show steps", "手順を表示", "과정 보기"],
   "groupChat.execution.stop": ["停止", "Stop", "停止", "중지"],
   "groupChat.execution.together": ["综合以上回答：", "All answers together:", "回答のまとめ：", "답변 종합:"],

@@ -106,6 +106,7 @@ const CODES_BY_KEY = {
     "WORKBENCH_PERMISSION_NOT_FOUND",
     "WORKBENCH_PERMISSION_OPTION_INVALID",
   ],
+  "groupChat.execution.rejected": ["WORKBENCH_REPLY_REJECTED"],
   "desktop.workbench.error.directoryScope": ["DIRECTORY_SCOPE_DENIED", "WORKBENCH_RESUME_SCOPE_DENIED"],
   "desktop.workbench.error.directorySelectionMismatch": ["DIRECTORY_SELECTION_MISMATCH"],
   "desktop.workbench.error.directoryInstallationRoot": ["DIRECTORY_INSTALLATION_ROOT_DENIED"],

@@ -8,7 +8,7 @@ import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { Deliveries } from "../deliveries.ts";
-import { codeOf, EXECUTION_FAILED } from "../failures.ts";
+import { codeOf, EXECUTION_FAILED, REPLY_REJECTED } from "../failures.ts";
 import {
   isNoAnswer,
   messageExecutionReplies,
@@ -119,8 +119,8 @@ export class TurnPublisher {
     const drafts = await withoutRejected(this.#setup, binding, given, history);
     const isQuiet = given.length === 0 && (binding.unasked || history.some(isNoAnswer));
     const state = await this.#shownState(binding, turn, drafts.length === 0 && !isQuiet);
-    const failure =
-      binding.failure ?? (state === "failed" && turn.state !== "failed" ? EXECUTION_FAILED : undefined);
+    const noAnswer = drafts === given ? EXECUTION_FAILED : REPLY_REJECTED;
+    const failure = binding.failure ?? (state === "failed" && turn.state !== "failed" ? noAnswer : undefined);
     const lastSequence = history.at(-1)?.sequence ?? binding.fromSequence;
     // What might be read in a digital employee's name is nowhere read before.
     const isOpen = !binding.employeeIds?.length || (turn.state === "completed" && drafts === given);
