@@ -21,7 +21,8 @@ import { actAs } from "../executions/queue.ts";
 import { filesToGoOnWith } from "../executions/latestFiles.ts";
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
-import { executionQueue } from "../executions/services.ts";
+import { notifyInChat } from "../executions/chatNotices.ts";
+import { executionQueue, type TellRequester } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
 import { saidTimesFor } from "../models/today.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -40,6 +41,7 @@ import {
 export const CONVERSATION_SOURCE = "CONVERSATION";
 
 const MAX_NOTICE_LENGTH = 1000;
+const MAX_SUBJECT_LENGTH = 80;
 
 export function announce(
   plane: ControlPlane,
@@ -238,6 +240,22 @@ function notify(
     body: previewText(body, MAX_NOTICE_LENGTH),
   });
 }
+
+export const notifyRequester =
+  (plane: ControlPlane): TellRequester =>
+  (execution, notice) => {
+    const { id, workspaceId, requesterId, workerName: agent, taskBrief, source } = execution;
+    if (notice.about === "review" || source.id === undefined) return;
+    notifyInChat(plane, {
+      ...notice,
+      workspaceId,
+      requesterId,
+      agent,
+      subject: previewText(taskBrief, MAX_SUBJECT_LENGTH),
+      target: { type: "DIRECT_CHAT", id: source.id },
+      locale: plane.service(executionQueue).localeOf(id),
+    });
+  };
 
 /** Every run leaves an answer, so that nothing seems to be under way for ever. */
 export function followExecution(plane: ControlPlane, execution: ExecutionRecord): void {

@@ -19,7 +19,12 @@ import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executio
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, findWorker } from "../agents/services.ts";
-import { executionObservers, executionQueue, standstillObservers } from "../executions/services.ts";
+import {
+  chatNotices,
+  executionObservers,
+  executionQueue,
+  standstillObservers,
+} from "../executions/services.ts";
 import {
   deleteUnusedUploads,
   findFile,
@@ -42,7 +47,7 @@ import { originAssertions, runtimeRegistry } from "../runtimeIdentity/services.t
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
-import { announce, answerNext, CONVERSATION_SOURCE, followExecution } from "./answers.ts";
+import { announce, answerNext, CONVERSATION_SOURCE, followExecution, notifyRequester } from "./answers.ts";
 import {
   appendMessage,
   conversationMigrations,
@@ -254,6 +259,7 @@ export const conversations = controlPlaneModule({
   operations: conversationOperations,
   migrations: conversationMigrations,
   provides: [
+    provide(chatNotices, notifyRequester),
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followExecution(plane, execution);
     }),

@@ -239,6 +239,7 @@ export function requestApproval(plane: ControlPlane, execution: Execution, reque
       body: reviewableStep(approval) ?? action,
       target: { type: "GOVERNANCE_APPROVAL", id: approvalId },
       key: approvalId,
+      asks: "PERMISSION",
     });
   }
   control.remainingMs = (control.deadline ?? now) - now;

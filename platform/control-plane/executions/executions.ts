@@ -25,7 +25,7 @@ import { executionMigrations } from "./migrations.ts";
 import { createExecutionQueue } from "./queue.ts";
 import { judgeReplies, REPLY_HELD } from "./replyChecks.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
-import { downtime, executionQueue, OUTPUT_OWNER } from "./services.ts";
+import { downtime, executionObservers, executionQueue, OUTPUT_OWNER } from "./services.ts";
 import {
   filterCondition,
   IS_UNFINISHED,
@@ -35,6 +35,7 @@ import {
   selectExecutions,
 } from "./store.ts";
 import { stopForFormerMembers, timeOutOverdue } from "./transitions.ts";
+import { tellRequester } from "./waitingNotices.ts";
 
 const SWEEP_INTERVAL_MS = 1000;
 const MAX_LISTED = 1000;
@@ -148,6 +149,12 @@ export const executions = controlPlaneModule({
     provide(downtimeKeeper, (plane) => new Downtime(plane)),
     provide(downtime, (plane) => () => plane.service(downtimeKeeper).total()),
     provide(executionQueue, createExecutionQueue),
+    provide(
+      executionObservers,
+      (plane) =>
+        (...changed) =>
+          tellRequester(plane, ...changed),
+    ),
     provide(fileOwnerKinds, (plane) => ({
       type: OUTPUT_OWNER,
       maxBytes: MAX_OUTPUT_FILE_BYTES,

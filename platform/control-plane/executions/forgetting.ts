@@ -7,6 +7,7 @@ import { listHumanRequests } from "./humanRequests.ts";
 import { OUTPUT_OWNER } from "./services.ts";
 import { REPLY_OWNER, requireExecution } from "./store.ts";
 import { finish } from "./transitions.ts";
+import { withdrawNotices } from "./waitingNotices.ts";
 
 /**
  * What an agent was asked, did and answered for one member goes with the conversation that it belongs to, and with the
@@ -42,6 +43,7 @@ function forget(plane: ControlPlane, attemptId: string): void {
   // Administrators were told of some steps.
   for (const approval of sql.all`SELECT id FROM execution_approvals WHERE attempt_id = ${id}`)
     plane.service(notifier).withdraw(workspaceId, { key: String(approval["id"]) });
+  withdrawNotices(plane, record);
   for (const { requestId } of listHumanRequests(plane, id))
     deleteUnusedFilesOf(plane, record, { type: REPLY_OWNER, id: requestId });
   deleteUnusedFilesOf(plane, record, { type: OUTPUT_OWNER, id });

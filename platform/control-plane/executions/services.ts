@@ -306,6 +306,22 @@ export const downtime = serviceKey<() => number>("downtime");
 /** Called with the length of each downtime, once that is over. */
 export const downtimeObservers = serviceKey<(lostMs: number) => void>("downtimeObservers");
 
+export interface WaitingNotice {
+  /** A "review" is left to administrators. Of a "computer" it has been answered, but that is off. */
+  readonly about: "approval" | "review" | "question" | "stopped" | "computer" | "failed";
+  /** What it asks, in its own words, the step that it wants to take, the computer's name, or why it has failed. */
+  readonly body: string | undefined;
+  readonly key: string;
+}
+
+/** Notifies an execution's requester, with what opens it. `waitingNotices.ts` says for each source who does that. */
+export type TellRequester = (execution: ExecutionRecord, notice: WaitingNotice) => void;
+
+export const taskNotices = serviceKey<TellRequester>("notices of tasks' agents");
+export const flowNotices = serviceKey<TellRequester>("notices of flows' agents");
+export const chatNotices = serviceKey<TellRequester>("notices of conversations' agents");
+export const goalNotices = serviceKey<TellRequester>("notices of agents with a room's goal");
+
 /** Provided by domains that answer an execution's questions themselves, so that nobody needs to hear of them. */
 export const answeredExecutions = serviceKey<(execution: ExecutionRecord) => boolean>("answered executions");
 

@@ -1,44 +1,111 @@
-import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import type {
+  ExecutionRecord,
+  ExecutionSource,
+  ExecutionState,
+} from "@corvane/client-sdk/executions/records.ts";
+import type { AgentRequest } from "@corvane/client-sdk/inbox/types.ts";
 import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
+import type { ServiceKey } from "../services.ts";
 import { isReviewed, pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
-import { answeredExecutions, executionQueue } from "./services.ts";
+import {
+  answeredExecutions,
+  chatNotices,
+  executionQueue,
+  flowNotices,
+  goalNotices,
+  taskNotices,
+  type TellRequester,
+  type WaitingNotice,
+} from "./services.ts";
 
-export interface WaitingNotice {
-  /** A "review" is left to administrators. Of a "computer" it has been answered, but that is off. */
-  readonly about: "approval" | "review" | "question" | "stopped" | "computer";
-  /** What it asks, in its own words, the step that it wants to take, or the computer's name. */
-  readonly body: string | undefined;
-  readonly key: string;
+interface Place {
+  readonly tell: ServiceKey<TellRequester>;
+  /** Begins the keys of its notices. */
+  readonly occasion: string;
 }
+
+const TASK: Place = { tell: taskNotices, occasion: "work-request" };
+
+/** Where its requester, who may be anywhere by now, is told that it waits for them or has failed. */
+const PLACES: Readonly<Record<ExecutionSource, Place | undefined>> = {
+  WORK_ITEM: TASK,
+  WORK_ITEM_COMMENT: TASK,
+  WORK_DELEGATION: TASK,
+  ORCHESTRATION_RUN: { tell: flowNotices, occasion: "orchestration-request" },
+  CONVERSATION: { tell: chatNotices, occasion: "conversation-request" },
+  GROUP_CHAT_COLLABORATION: { tell: goalNotices, occasion: "goal-request" },
+  // The desktop that has started it shows it in a conversation, of which it tells itself.
+  DIRECT: undefined,
+  // Whoever tries an agent out looks at it.
+  AGENT_TEST: undefined,
+  // It asks in the messenger.
+  ASSISTANT_CHANNEL: undefined,
+  // Nobody answers there, and automations tell how their runs end.
+  AUTOMATION_RUN: undefined,
+};
+
+/** What "My work" shows of a notice. */
+export const REQUESTS: Readonly<Record<WaitingNotice["about"], AgentRequest | undefined>> = {
+  approval: "PERMISSION",
+  review: undefined,
+  question: "ANSWER",
+  stopped: "ANSWER",
+  computer: undefined,
+  failed: "FAILURE",
+};
 
 const isWaiting = (state: ExecutionState) => state.startsWith("AWAITING_");
 
-/** Call it for each change of state: `tell` announces that the execution waits for people, until it goes on. */
-export function followWaiting(
+function currentNotice(
   plane: ControlPlane,
   execution: ExecutionRecord,
   previous: ExecutionState,
-  occasion: string,
-  tell: (notice: WaitingNotice) => void,
-): void {
-  const { id, state, version, workspaceId } = execution;
-  const keyPrefix = `${occasion}:${id}:`;
-  if (isWaiting(previous) || previous === "QUEUED") {
-    const open = plane.sql.all`SELECT DISTINCT occasion FROM notifications
-      WHERE workspace_id = ${workspaceId} AND occasion BETWEEN ${keyPrefix} AND ${`${keyPrefix}~`} AND completed = 0`;
-    for (const row of open) plane.service(notifier).complete(workspaceId, row["occasion"] as string);
-  }
+): Omit<WaitingNotice, "key"> | undefined {
+  const { id, state, failureSafeMessage } = execution;
+  if (state === "FAILED" || state === "EXPIRED") return { about: "failed", body: failureSafeMessage };
   const computer = isWaiting(previous) ? plane.service(executionQueue).awaitedComputer(id) : undefined;
-  if (computer !== undefined) tell({ about: "computer", body: computer, key: keyPrefix + version });
-  if (!isWaiting(state)) return;
+  if (computer !== undefined) return { about: "computer", body: computer };
+  if (state === "AWAITING_APPROVAL")
+    return { about: isReviewed(plane, id) ? "review" : "approval", body: pendingApprovalText(plane, id) };
+  if (!isWaiting(state)) return undefined;
+  if (plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution))) return undefined;
   const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
-  if (state === "AWAITING_APPROVAL") {
-    const about = isReviewed(plane, id) ? "review" : "approval";
-    return tell({ about, body: pendingApprovalText(plane, id), key: keyPrefix + version });
-  }
-  if (plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution))) return;
-  const about = request?.kind === "INTERVENTION" ? "stopped" : "question";
-  tell({ about, body: request?.prompt, key: keyPrefix + version });
+  return { about: request?.kind === "INTERVENTION" ? "stopped" : "question", body: request?.prompt };
+}
+
+const placeOf = ({ workItemId, source }: ExecutionRecord) =>
+  workItemId === null ? PLACES[source.type] : TASK;
+
+const keyPrefixOf = ({ occasion }: Place, { id }: ExecutionRecord) => `${occasion}:${id}:`;
+
+const keysOf = ({ sql }: ControlPlane, workspaceId: string, prefix: string, isOpen: boolean): string[] =>
+  sql.all`SELECT DISTINCT occasion FROM notifications
+    WHERE workspace_id = ${workspaceId} AND occasion BETWEEN ${prefix} AND ${`${prefix}~`}
+      AND completed <= ${Number(!isOpen)}`.map((row) => row["occasion"] as string);
+
+/** With the execution goes what it has said there. */
+export function withdrawNotices(plane: ControlPlane, execution: ExecutionRecord): void {
+  const place = placeOf(execution);
+  const { workspaceId } = execution;
+  for (const key of place ? keysOf(plane, workspaceId, keyPrefixOf(place, execution), false) : [])
+    plane.service(notifier).withdraw(workspaceId, { key });
+}
+
+/** Follows each execution: its requester is told that it waits for people until it goes on, and that it has failed. */
+export function tellRequester(
+  plane: ControlPlane,
+  execution: ExecutionRecord,
+  previous: ExecutionState | undefined,
+): void {
+  const { version, workspaceId } = execution;
+  const place = placeOf(execution);
+  if (!place || previous === undefined) return;
+  const keyPrefix = keyPrefixOf(place, execution);
+  if (isWaiting(previous) || previous === "QUEUED")
+    for (const key of keysOf(plane, workspaceId, keyPrefix, true))
+      plane.service(notifier).complete(workspaceId, key);
+  const notice = currentNotice(plane, execution, previous);
+  if (notice) plane.service(place.tell)(execution, { ...notice, key: keyPrefix + version });
 }

@@ -7,6 +7,7 @@ import type {
 import { createTranslator } from "@corvane/localization";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import {
   accessDenied,
@@ -132,6 +133,8 @@ export function removeParticipant(
     if (participant.role === "OWNER" || (participant.id !== own.id && !isManager(own))) throw accessDenied();
     plane.sql.run`DELETE FROM chat_participants WHERE id = ${participant.id}`;
     if (type === "MEMBER") {
+      const target = { type: "GROUP_CHAT", id: room.id };
+      plane.service(notifier).withdraw(room.workspaceId, { target }, targetId);
       if (participant.id !== own.id)
         plane.sql.run`INSERT INTO chat_removals VALUES (${room.id}, ${targetId}) ON CONFLICT DO NOTHING`;
       announceToMember(plane, caller, targetId, "WORK_MESSAGE_VISIBILITY_CHANGED", room.id);

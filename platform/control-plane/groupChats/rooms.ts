@@ -21,6 +21,7 @@ import { deleteRepeatedUploads, deleteUnusedUploads } from "../files/fileStore.t
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import {
   accessDenied,
@@ -245,6 +246,7 @@ export function deleteRoom(plane: ControlPlane, caller: WorkspaceCaller, roomId:
     const files = plane.sql.all`SELECT DISTINCT file_id FROM chat_files WHERE room_id = ${room.id}`;
     const collaborations = selectCollaborations(plane, fragment`room_id = ${room.id}`);
     plane.sql.run`DELETE FROM chat_rooms WHERE id = ${room.id}`;
+    plane.service(notifier).withdraw(room.workspaceId, { target: { type: "GROUP_CHAT", id: room.id } });
     for (const { attemptId } of collaborations)
       if (attemptId !== null) plane.service(executionQueue).cancel(attemptId, "USER_CANCELLED");
     deleteUnusedUploads(

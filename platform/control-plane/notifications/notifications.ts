@@ -9,9 +9,11 @@ import { pageByNumber, parsePageSize } from "../storage/paging.ts";
 import { preferencesMigration, readPreferences, updatePreferences } from "./preferences.ts";
 import { notifier, workInboxSource } from "./services.ts";
 import {
+  asksMigration,
   countUnread,
   countUnreadWorkItems,
   createNotifier,
+  listWaiting,
   notificationsMigration,
   textKindsMigration,
   toNotification,
@@ -68,6 +70,7 @@ export const notifications = controlPlaneModule({
       ON notifications (workspace_id, actor_id, target_id) WHERE archived = 0`,
     "word-notifications-in-each-language": wordingsMigration,
     "tell-plain-notifications": textKindsMigration,
+    "mark-what-notifications-ask": asksMigration,
   },
   provides: [provide(notifier, createNotifier)],
   handlers: (plane) => {
@@ -115,10 +118,11 @@ export const notifications = controlPlaneModule({
         recordWorkbenchEvent(plane, caller, event),
       evaluateWorkbenchNotificationsV1: (caller, _workspaceId, request) =>
         evaluateWorkerAnswer(plane, caller, request),
-      listWorkInboxV1: (caller, body) => {
+      async listWorkInboxV1(caller, body) {
         const [listWork] = plane.services(workInboxSource);
         if (!listWork) throw new ApiError(503, "WORK_INBOX_UNAVAILABLE");
-        return listWork(caller, readWorkInboxQuery(body));
+        const page = await listWork(caller, readWorkInboxQuery(body));
+        return { ...page, waiting: listWaiting(plane, caller, chosenLocale(plane, caller.actorId)) };
       },
     };
   },

@@ -1,4 +1,4 @@
-import type { NotificationKind, NotificationSource } from "@corvane/client-sdk/inbox/types.ts";
+import type { AgentRequest, NotificationKind, NotificationSource } from "@corvane/client-sdk/inbox/types.ts";
 import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import type { Formatter, Translate } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -31,6 +31,8 @@ export interface NewNotification {
   readonly key?: string;
   /** It only reports something and asks for no action. */
   readonly completed?: boolean;
+  /** "My work" lists it beside the tasks until `complete`. Leave it out of tasks, which stand there by their state. */
+  readonly asks?: AgentRequest | undefined;
 }
 
 type NotificationSubject =
@@ -55,4 +57,6 @@ export const notifier = serviceKey<Notifier>("notifier");
 
 /** The module that owns the work items provides the page that `loadWorkInboxPage` reads. */
 export const workInboxSource =
-  serviceKey<(caller: WorkspaceCaller, query: WorkInboxQuery) => unknown>("work inbox source");
+  serviceKey<(caller: WorkspaceCaller, query: WorkInboxQuery) => object | Promise<object>>(
+    "work inbox source",
+  );

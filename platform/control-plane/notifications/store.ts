@@ -48,6 +48,15 @@ export const wordingsMigration = "ALTER TABLE notifications ADD COLUMN wordings 
 /** Earlier ones may hold Markdown. */
 export const textKindsMigration = "ALTER TABLE notifications ADD COLUMN text_kind TEXT";
 
+/** Of earlier ones, only conversations and flows tell what they ask for. */
+export const asksMigration = `
+  ALTER TABLE notifications ADD COLUMN asks TEXT;
+  UPDATE notifications SET asks = iif(context ->> 'kind' = 'CLARIFICATION', 'ANSWER', 'PERMISSION')
+    WHERE completed = 0 AND (context ->> 'kind' IN ('AUTHORIZATION', 'CLARIFICATION')
+      OR occasion GLOB 'orchestration-approval:*');
+  CREATE INDEX notifications_asking ON notifications (workspace_id, actor_id, occurred_at)
+    WHERE asks IS NOT NULL`;
+
 interface Wording {
   readonly title: string;
   readonly body: string;
@@ -73,6 +82,7 @@ export const toNotification = (locale: Locale | null | undefined) => (row: Row) 
     occurredAt: row["occurred_at"],
     context: JSON.parse((row["context"] as string | null) ?? "null") ?? undefined,
     textKind: row["text_kind"] ?? undefined,
+    asks: row["asks"] ?? undefined,
   }) as InboxNotification;
 
 export const countUnread = ({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): number =>
@@ -85,6 +95,19 @@ export const countUnreadWorkItems = ({ sql }: ControlPlane, { workspaceId, actor
   sql.get`SELECT count(DISTINCT target_id) AS unread FROM notifications
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND read = 0 AND archived = 0
       AND target_type = 'WORK_ITEM'`?.["unread"] as number;
+
+const MAX_WAITING = 50;
+
+/** What waits for the caller. Whoever has read of a failure knows it; a question stands until it is answered. */
+export const listWaiting = (
+  plane: ControlPlane,
+  { workspaceId, actorId }: WorkspaceCaller,
+  locale: Locale | null | undefined,
+): InboxNotification[] =>
+  plane.sql.all`SELECT * FROM notifications INDEXED BY notifications_asking
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND asks IS NOT NULL
+      AND (asks <> 'FAILURE' OR (read = 0 AND archived = 0))
+    ORDER BY occurred_at DESC LIMIT ${MAX_WAITING}`.map(toNotification(locale));
 
 function announce(plane: ControlPlane, workspaceId: string, actorId: string, eventType: string): void {
   appendEvent(
@@ -133,6 +156,7 @@ function notifyOne(
     context,
     key,
     completed = false,
+    asks,
   } = notification;
   const member = plane.sql
     .get`SELECT coalesce(locale, ${notification.currentLocale ?? null}, shown_locale) AS locale FROM memberships LEFT JOIN profiles USING (actor_id)
@@ -140,7 +164,9 @@ function notifyOne(
   if (!member) return;
   const channels = readPreferences(plane, workspaceId, actorId).enabledChannels[kind];
   const isOff = !channels.includes("IN_APP") && !channels.includes("DESKTOP");
-  if (isOff && canBeTurnedOff(notification)) return;
+  const isSilent = isOff && canBeTurnedOff(notification);
+  // Who wants no notices still finds what waits for them.
+  if (isSilent && (asks === undefined || asks === "FAILURE")) return;
   const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? defaultLocale;
   // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
   const render = (text: NewNotification["title"], locale: Locale) =>
@@ -157,11 +183,12 @@ function notifyOne(
   const own = wordingOf(locale);
   const { changes } = plane.sql.run`INSERT INTO notifications
       (id, workspace_id, actor_id, source_event_id, occasion, kind, source, title, body,
-       target_type, target_id, context, occurred_at, completed, wordings, text_kind)
+       target_type, target_id, context, occurred_at, completed, wordings, text_kind, asks, read, archived)
     VALUES (${newId()}, ${workspaceId}, ${actorId}, ${sourceEventId}, ${key ?? null}, ${kind}, ${source},
       ${own.title}, ${own.body},
       ${target?.type ?? ""}, ${isUuid(target?.id) ? target.id : null}, ${context ? JSON.stringify(context) : null},
-      ${new Date(plane.now()).toISOString()}, ${Number(completed)}, ${wordings}, 'literal')
+      ${new Date(plane.now()).toISOString()}, ${Number(completed)}, ${wordings}, 'literal',
+      ${asks ?? null}, ${Number(isSilent)}, ${Number(isSilent)})
     ON CONFLICT DO NOTHING`;
   if (changes > 0) announce(plane, workspaceId, actorId, "NOTIFICATION_CREATED");
 }
@@ -176,7 +203,7 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
   complete: (workspaceId, key, context = {}) =>
     plane.transaction(() => {
       const rows = plane.sql.all`UPDATE notifications
-        SET completed = 1, read = 1, context = json_patch(ifnull(context, '{}'), ${JSON.stringify(context)})
+        SET completed = 1, read = 1, asks = NULL, context = json_patch(ifnull(context, '{}'), ${JSON.stringify(context)})
         WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 0 RETURNING actor_id`;
       for (const row of rows)
         announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");

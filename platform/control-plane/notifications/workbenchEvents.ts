@@ -1,3 +1,4 @@
+import type { AgentRequest } from "@corvane/client-sdk/inbox/types.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
 import type { WorkbenchNotificationRequest } from "@corvane/client-sdk/workbench/notificationRequests.ts";
@@ -16,12 +17,28 @@ const eventSchema = z.lazy(() => {
   return z.union([
     z.object({
       ...common,
-      kind: z.enum(["AUTHORIZATION", "CLARIFICATION"]),
+      kind: z.enum(["AUTHORIZATION", "CLARIFICATION", "COMPANION_AUTHORIZATION", "COMPANION_CLARIFICATION"]),
       state: z.enum(["PENDING", "HANDLED", "CANCELLED"]),
     }),
-    z.object({ ...common, kind: z.literal("COMPLETION"), state: z.enum(["COMPLETED", "DEGRADED"]) }),
+    z.object({
+      ...common,
+      kind: z.literal("COMPLETION"),
+      state: z.enum(["COMPLETED", "DEGRADED", "FAILED", "STOPPED"]),
+    }),
+    z.object({ ...common, kind: z.literal("COMPANION_COMPLETION"), state: z.enum(["FAILED", "STOPPED"]) }),
   ]);
 });
+
+const REQUESTS = {
+  AUTHORIZATION: "PERMISSION",
+  CLARIFICATION: "ANSWER",
+  COMPLETED: undefined,
+  DEGRADED: undefined,
+  FAILED: "FAILURE",
+  STOPPED: "FAILURE",
+} as const satisfies Record<string, AgentRequest | undefined>;
+
+const COMPANION = "COMPANION_";
 
 /** A desktop's report that a turn needs its user or has ended. */
 export function recordWorkbenchEvent(plane: ControlPlane, caller: WorkspaceCaller, body: unknown): void {
@@ -29,24 +46,27 @@ export function recordWorkbenchEvent(plane: ControlPlane, caller: WorkspaceCalle
   if (!event) throw new ApiError(400, "NOTIFICATION_EVENT_INVALID");
   const { workspaceId, actorId, locale } = caller;
   const { sessionId, kind, eventKey, state, sessionTitle } = event;
+  const isCompanion = kind.startsWith(COMPANION);
   const key = JSON.stringify(["workbench", actorId, sessionId, kind, eventKey]);
   if (state === "HANDLED" || state === "CANCELLED") {
     return plane.service(notifier).complete(workspaceId, key, { state });
   }
-  const subject = event.kind === "COMPLETION" ? event.state : event.kind;
+  const subject = (state === "PENDING" ? kind.replace(COMPANION, "") : state) as keyof typeof REQUESTS;
   plane.service(notifier).notify({
     workspaceId,
     recipientIds: [actorId],
     kind: "EXECUTION",
     source: "WORKBENCH",
-    title: (t) => sessionTitle?.trim() || t("workbenchNotification.untitled"),
+    title: (t) =>
+      sessionTitle?.trim() || t(`workbenchNotification.${isCompanion ? "companion" : "untitled"}`),
     body: (t) => t(`workbenchNotification.${subject}`),
     currentLocale: locale,
-    target: { type: "WORKBENCH_SESSION", id: sessionId },
+    target: { type: isCompanion ? "TODAY_COMPANION" : "WORKBENCH_SESSION", id: sessionId },
     // The desktop that ran the turn has shown a system notification of its own.
     context: { type: "WORKBENCH_SESSION", workspaceId, sessionId, kind, state, desktopEligible: false },
     key,
-    completed: kind === "COMPLETION",
+    completed: state !== "PENDING",
+    asks: REQUESTS[subject],
   });
 }
 

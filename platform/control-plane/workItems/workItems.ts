@@ -10,7 +10,13 @@ import {
 } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import type { TaskCompletionNotice } from "@corvane/client-sdk/workItems/records.ts";
 import { answerPlaces, taskReaders } from "../audiences/services.ts";
-import { executionObservers, executionRestrictions, taskNews, taskRenewals } from "../executions/services.ts";
+import {
+  executionObservers,
+  executionRestrictions,
+  taskNews,
+  taskNotices,
+  taskRenewals,
+} from "../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { strandedWork } from "../memberships/services.ts";
 import { orchestrationRunObservers } from "../orchestrations/services.ts";
@@ -34,7 +40,7 @@ import { createWorkItemRecords } from "./records.ts";
 import { dependenciesOf, labelsOf, setDependency, setLabel } from "./relations.ts";
 import { clearCompletions } from "./runs/completions.ts";
 import { followRun } from "./runs/flows.ts";
-import { observeExecutions } from "./runs/observer.ts";
+import { notifyRequester, observeExecutions } from "./runs/observer.ts";
 import { newsOfTask, renewTask } from "./runs/start.ts";
 import { workItemRecords, type WorkItem } from "./services.ts";
 import {
@@ -77,6 +83,7 @@ export const workItems = controlPlaneModule({
   provides: [
     provide(workItemRecords, createWorkItemRecords),
     provide(executionObservers, observeExecutions),
+    provide(taskNotices, notifyRequester),
     provide(
       taskRenewals,
       (plane) =>

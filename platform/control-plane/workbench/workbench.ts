@@ -57,7 +57,8 @@ export const workbench = controlPlaneModule({
     forgetWorkbenchSessionV1: ({ actorId }, workspaceId, id) =>
       plane.transaction(() => {
         plane.service(executionQueue).forget(actorId, { type: "DIRECT", id });
-        plane.service(notifier).withdraw(workspaceId, { target: { type: "WORKBENCH_SESSION", id } }, actorId);
+        for (const type of ["WORKBENCH_SESSION", "TODAY_COMPANION"])
+          plane.service(notifier).withdraw(workspaceId, { target: { type, id } }, actorId);
       }),
   }),
 });

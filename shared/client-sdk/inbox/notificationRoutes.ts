@@ -47,6 +47,7 @@ export function notificationRoute(item: InboxNotification): string | undefined {
       "ORCHESTRATION",
       "ORCHESTRATION_RUN",
       "AUTOMATION",
+      "TODAY_COMPANION",
       "TODAY_REMINDER",
       "KNOWLEDGE_DOCUMENT",
       "EXTERNAL_TODO",

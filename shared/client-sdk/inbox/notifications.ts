@@ -13,6 +13,7 @@ import {
 } from "../validation/schemas.ts";
 import { isOneOf, isPlainText, isRecord, isTextList } from "../validation/values.ts";
 import {
+  AGENT_REQUESTS,
   byNotificationKind,
   MAX_NOTIFICATION_BODY,
   MAX_NOTIFICATION_TITLE,
@@ -48,6 +49,7 @@ export const notificationSchema = z.lazy(() =>
         mapped(z.unknown(), (value) => (isRecord(value) ? value : value === null ? undefined : {})),
       ),
       textKind: z.optional(z.enum(TEXT_KINDS)),
+      asks: z.optional(z.enum(AGENT_REQUESTS)),
     }),
   ),
 ) as Schema<InboxNotification>;

@@ -27,6 +27,10 @@ export const notificationSources = [
 ] as const;
 export type NotificationSource = (typeof notificationSources)[number];
 
+/** What an agent waits for until its member has answered. A failure waits only to be read. */
+export const AGENT_REQUESTS = ["PERMISSION", "ANSWER", "FAILURE"] as const;
+export type AgentRequest = (typeof AGENT_REQUESTS)[number];
+
 export interface InboxNotification {
   readonly id: string;
   readonly sourceEventId: string;
@@ -43,6 +47,8 @@ export interface InboxNotification {
   readonly context?: Readonly<Record<string, unknown>>;
   /** Absent in earlier ones, of which nobody knows. */
   readonly textKind?: TextKind;
+  /** Only outside tasks, whose state tells it. */
+  readonly asks?: AgentRequest;
 }
 
 export const INBOX_SCOPES = ["ACTIVE", "UNREAD", "ARCHIVED"] as const;

@@ -5,6 +5,7 @@ import { TEXT_KINDS } from "../text/textKind.ts";
 import { parse } from "../validation/parse.ts";
 import { count, emptyAsAbsent, timestamp, uuid, withFallback } from "../validation/schemas.ts";
 import { parseWorkItemHumanDecision } from "../workItems/responses.ts";
+import { notificationSchema } from "./notifications.ts";
 import type { WorkInboxQuery } from "./workInboxQuery.ts";
 
 const itemSchema = z.lazy(() =>
@@ -75,6 +76,8 @@ const pageSchema = z.lazy(() =>
     unreadCount: count,
     selectedWorkItemId: emptyAsAbsent(uuid),
     selectedCommentId: emptyAsAbsent(uuid),
+    /** What agents outside tasks wait for. Earlier control planes don't tell. */
+    waiting: withFallback(z.array(notificationSchema), []),
   }),
 );
 

@@ -19,6 +19,12 @@ export const myWorkMessages = defineMessages({
     "作成したタスク、担当するタスク、メンションされたタスクがここに表示されます。",
     "내가 만들었거나 할당받았거나 멘션된 작업이 여기에 표시됩니다.",
   ],
+  "myWork.requests": [
+    "等待你的智能体",
+    "Agents waiting for you",
+    "あなたを待っているエージェント",
+    "나를 기다리는 에이전트",
+  ],
   "myWork.empty.filteredTitle": [
     "没有匹配的任务",
     "No matching tasks",

@@ -26,6 +26,24 @@ export const workbenchNotificationMessages = defineMessages({
     "エージェントの作業は終了しましたが、一部の手順は成功しませんでした。",
     "에이전트가 작업을 마쳤지만 일부 단계는 성공하지 못했습니다.",
   ],
+  "workbenchNotification.FAILED": [
+    "智能体未能完成工作。",
+    "The agent couldn't finish.",
+    "エージェントは作業を完了できませんでした。",
+    "에이전트가 작업을 완료하지 못했습니다.",
+  ],
+  "workbenchNotification.STOPPED": [
+    "智能体已停下，需要你来继续。",
+    "The agent has stopped, and waits for you to go on.",
+    "エージェントが停止し、あなたが続行するのを待っています。",
+    "에이전트가 멈췄으며, 계속하려면 확인이 필요합니다.",
+  ],
+  "workbenchNotification.companion": [
+    "你的数字伙伴",
+    "Your companion",
+    "あなたのコンパニオン",
+    "내 컴패니언",
+  ],
   "workbenchNotification.answered": [
     "{name} 已回复你",
     "{name} has answered you",

@@ -1,3 +1,4 @@
+import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import type { WorkInboxItem, WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import {
   WORK_INBOX_SCOPES,
@@ -41,6 +42,7 @@ import { workItemDetailPath } from "../workItems/lists/context.ts";
 import { useListDetail } from "../workItems/lists/useListDetail.ts";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions, WorkItemCommand } from "./actions.ts";
+import { AgentRequests, requestsIn } from "./AgentRequests.tsx";
 import { InboxPreview } from "./InboxPreview.tsx";
 import { INBOX_ROW_HEIGHT, InboxRow } from "./InboxRow.tsx";
 
@@ -56,6 +58,7 @@ interface ProductInboxPageProps extends InboxActions {
   /** Where there is no room for both, the detail is shown in place of the list. */
   readonly mobileDetailOpen: boolean;
   readonly onSelect: (item: WorkInboxItem | undefined) => void;
+  readonly onOpenRequest: (request: InboxNotification) => void;
   readonly onNavigate: (href: string) => void;
   readonly onCreate: (() => void) | undefined;
   /** With what is shown until it is there. */
@@ -118,7 +121,7 @@ function InboxFilters({
 export function ProductInboxPage(props: ProductInboxPageProps) {
   const { page, query, selectedWorkItemId, drawerWorkItemId, onNotificationAction } = props;
   const t = useTranslate();
-  const { items = [], counts, total = 0 } = page.data ?? {};
+  const { items = [], counts, total = 0, waiting = [] } = page.data ?? {};
   const find = (id: string | undefined) => items.find((item) => item.id === id);
   const shown = useShownRecord({ chosenId: selectedWorkItemId, ids: items.map(({ id }) => id) });
   const shownId = shown.id;
@@ -208,6 +211,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   useEffect(() => markOpenedRead(opened?.id), [opened?.id]);
 
   const isFiltered = query.q !== "" || query.statuses.length > 0 || query.page > 1;
+  const requests = isFiltered ? [] : requestsIn(waiting, query.scope);
   const empty = isFiltered ? (
     <MyWorkFilteredEmpty />
   ) : (
@@ -229,7 +233,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
             <Button
               tone="ghost"
               icon={BellDot}
-              count={counts?.pending}
+              count={counts && counts.pending + waiting.length}
               aria-pressed={query.needsResponse}
               className={cn("font-normal", pressedClass)}
               onClick={() => filter({ needsResponse: !query.needsResponse })}
@@ -266,7 +270,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
         tabs={WORK_INBOX_SCOPES.map((value) => ({
           value,
           label: t(`myWork.scope.${value}`),
-          count: counts?.[value] || undefined,
+          count: counts && (counts[value] + requestsIn(waiting, value).length || undefined),
         }))}
         onValueChange={(scope) => filter({ scope })}
       >
@@ -295,11 +299,12 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               data-tab-scroll-root="my-work"
               className="flex min-h-0 grow flex-col overflow-y-auto px-2 pb-2"
             >
+              <AgentRequests requests={requests} onOpen={props.onOpenRequest} />
               <AsyncView
                 query={page}
                 errors={{ fallback: "myWork.loadFailed" }}
                 skeleton={<SkeletonRows className="h-20 px-3" />}
-                empty={empty}
+                empty={requests.length === 0 && empty}
               >
                 {() => (
                   <ul aria-label={t("nav.myWork")}>

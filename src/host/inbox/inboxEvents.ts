@@ -27,7 +27,7 @@ const OPEN_SQL = `
   CREATE INDEX IF NOT EXISTS events_pending ON events (owner, acknowledged);
   INSERT OR IGNORE INTO events (owner, session, kind, event_key, state, title)
     SELECT owner, session, kind, event_key, 'CANCELLED', title FROM events AS request
-    WHERE kind = 'AUTHORIZATION' AND state = 'PENDING' AND NOT EXISTS (
+    WHERE kind IN ('AUTHORIZATION', 'COMPANION_AUTHORIZATION') AND state = 'PENDING' AND NOT EXISTS (
       SELECT 1 FROM events AS outcome
       WHERE (outcome.owner, outcome.session, outcome.kind, outcome.event_key)
           = (request.owner, request.session, request.kind, request.event_key)
@@ -146,7 +146,7 @@ export class WorkbenchInboxEvents {
       sql.run`UPDATE events SET acknowledged = ${REFUSED} WHERE rowid = ${id}`;
       return this.#onFailure(failure);
     }
-    if (event.kind === "AUTHORIZATION" && event.state === "PENDING") {
+    if (event.kind.endsWith("AUTHORIZATION") && event.state === "PENDING") {
       sql.run`UPDATE events SET acknowledged = ${MARKER} WHERE rowid = ${id}`;
     } else {
       sql.run`DELETE FROM events WHERE rowid = ${id} OR (owner = ${key} AND session = ${event.sessionId}

@@ -168,11 +168,14 @@ export interface WorkbenchFollowupPort {
   ): Promise<WorkbenchFollowupDecision | undefined>;
 }
 
+export type InboxEventKind = "AUTHORIZATION" | "CLARIFICATION" | "COMPLETION";
+
 export interface WorkbenchInboxEvent {
   readonly sessionId: string;
-  readonly kind: "AUTHORIZATION" | "CLARIFICATION" | "COMPLETION";
+  readonly kind: InboxEventKind | `COMPANION_${InboxEventKind}`;
   readonly eventKey: string;
-  readonly state: "PENDING" | "HANDLED" | "CANCELLED" | "COMPLETED" | "DEGRADED";
+  /** Earlier control planes refuse "FAILED" and "STOPPED", and whatever the companion reports. */
+  readonly state: "PENDING" | "HANDLED" | "CANCELLED" | "COMPLETED" | "DEGRADED" | "FAILED" | "STOPPED";
   readonly sessionTitle?: string;
 }
 

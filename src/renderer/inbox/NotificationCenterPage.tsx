@@ -4,18 +4,23 @@ import {
   ProductNotificationPanel,
 } from "@corvane/product-ui/inbox/ProductNotificationCenter.tsx";
 import type { NotificationActions } from "@corvane/product-ui/inbox/useNotificationCenter.ts";
-import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
-import { useNotificationRoute, useOpenNotification } from "./openNotification.ts";
+import { withLocalNames } from "./localNames.ts";
+import { useCanOpenNotification, useOpenNotification } from "./openNotification.ts";
 import { announceUnreadCount } from "./windowEvents.ts";
 
 function useNotificationActions(): NotificationActions {
+  const bridge = useBridge();
   const { inbox } = useWorkspaceBridge();
   const { actorId } = useAccount();
   const { id } = useWorkspace();
   return {
-    loadPage: inbox.listNotificationsPage,
+    async loadPage(query) {
+      const page = await inbox.listNotificationsPage(query);
+      return { ...page, items: await withLocalNames(bridge, id, page.items) };
+    },
     onChanged: onWorkspaceEvents(id, (event) => workbenchNotificationChanged(event, id, actorId)),
     change: (action, itemId) => announceUnreadCount(id, inbox[action]([itemId])),
     changeAll: (action) => announceUnreadCount(id, inbox[action]()),
@@ -23,14 +28,13 @@ function useNotificationActions(): NotificationActions {
 }
 
 export function NotificationCenterPage() {
-  const routeOf = useNotificationRoute();
   const { query, visit } = useRoute();
   return (
     <ProductNotificationCenter
       actions={useNotificationActions()}
       selectedId={query.get("selected") ?? undefined}
       visit={visit}
-      canOpen={(item) => routeOf(item) !== undefined}
+      canOpen={useCanOpenNotification()}
       onOpen={useOpenNotification()}
     />
   );

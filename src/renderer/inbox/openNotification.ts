@@ -4,10 +4,22 @@ import {
   notificationTargetRoute,
 } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation } from "../shell/context.ts";
+import { ignore } from "./notices/context.ts";
+import { announceUnreadCount } from "./windowEvents.ts";
 
-export function useNotificationRoute(): (item: InboxNotification) => string | undefined {
+const CHANNELS: Readonly<Record<string, "GROUP" | "DIRECT">> = { GROUP_CHAT: "GROUP", DIRECT_CHAT: "DIRECT" };
+
+/** The chat that a notification is about. It opens beside the page. */
+function chatOf({ targetType, targetId }: InboxNotification) {
+  const channel = CHANNELS[targetType];
+  return channel && targetId ? { channel, roomId: targetId } : undefined;
+}
+
+function useNotificationRoute(): (item: InboxNotification) => string | undefined {
   const hasPage = useHasPage();
   return (item) => {
     const route = notificationRoute(item);
@@ -15,13 +27,24 @@ export function useNotificationRoute(): (item: InboxNotification) => string | un
   };
 }
 
-/** A notification without a page of its own opens in the centre. */
+/** Whether there is more to see of it than what it says. */
+export function useCanOpenNotification(): (item: InboxNotification) => boolean {
+  const routeOf = useNotificationRoute();
+  return (item) => chatOf(item) !== undefined || routeOf(item) !== undefined;
+}
+
+/** A notification that is about nothing else opens in the centre. */
 export function useOpenNotification(): (item: InboxNotification) => void {
+  const { inbox } = useBridge();
+  const { id: workspaceId } = useWorkspace();
   const { navigate, navigateWorkbenchSession } = useNavigation();
   const routeOf = useNotificationRoute();
   return (item) => {
     const sessionId = notificationSessionId(item);
+    const chat = chatOf(item);
     if (sessionId) void navigateWorkbenchSession(sessionId);
+    else if (chat) requestProductWorkMessageOpen(chat);
     else void navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+    if (!item.read) announceUnreadCount(workspaceId, inbox.markRead(workspaceId, [item.id])).catch(ignore);
   };
 }

@@ -3,6 +3,7 @@ import type {
   NotificationChannel,
   NotificationPreferences,
 } from "@corvane/client-sdk/inbox/types.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 
 /** Distinguishes new items from those present when the window opened. One for each account and workspace. */
 export class InboxSystemNotificationState {
@@ -48,7 +49,7 @@ export function shouldShowInboxSystemNotification(
 ): boolean {
   const { kind, targetType, context } = item;
   const desktopEligible = context?.["desktopEligible"];
-  const hasOwnNotice = context?.["type"] === "WORKBENCH_SESSION" || context?.["type"] === "TASK_COMPLETION";
+  const hasOwnNotice = isOneOf(context?.["type"], ["WORKBENCH_SESSION", "TASK_COMPLETION", "CHAT"]);
   if (hasOwnNotice && desktopEligible === false) return false;
   const qualifies = ["MENTION", "EXECUTION", "SUBSCRIPTION", "INTEGRATION"].includes(kind);
   if (!qualifies && !isKnowledgeInvitation(item)) return false;

@@ -226,7 +226,7 @@ test("to-dos of other systems wait together with the tasks, the first one due on
     authorizations: [{ applicationId: "a", systemName: "Finance", status: "EXPIRED" }],
   };
   await openHome("/home", {
-    inbox: { listWork: () => ({ items: [task], counts, unreadCount: 0 }) },
+    inbox: { listWork: () => ({ items: [task], counts, waiting: [], unreadCount: 0 }) },
     productSettings: { listExternalTodos: () => todos },
   } as never);
   const waiting = within(await screen.findByRole("region", { name: "Waiting for you" }));

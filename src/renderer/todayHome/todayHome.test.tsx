@@ -30,7 +30,7 @@ const task = (number: number, dueDate?: string) => ({
 const counts = { pending: 2, all: 3, mentioned: 0, created: 0, approval: 2, clarification: 0, shared: 0 };
 
 const own = { ...task(2, "2020-01-01T09:00"), reasons: [], needsResponse: false };
-const work = { listWork: () => ({ items: [task(1), own], counts, unreadCount: 0 }) };
+const work = { listWork: () => ({ items: [task(1), own], counts, waiting: [], unreadCount: 0 }) };
 const open = (route = "/home", { inbox, ...others }: HomeFakes = {}) =>
   openHome(route, { inbox: { ...work, ...inbox }, ...others } as never);
 
@@ -50,7 +50,7 @@ test("work that waits is there by due time, though every other source fails or h
 });
 
 test("a failed reload keeps the rows and offers another try", async () => {
-  const load = vi.fn<() => unknown>(() => ({ items: [task(1)], counts, unreadCount: 0 }));
+  const load = vi.fn<() => unknown>(() => ({ items: [task(1)], counts, waiting: [], unreadCount: 0 }));
   await open("/home", { inbox: { listWork: load } } as never);
   await screen.findByText("Task 1");
   load.mockImplementation(() => Promise.reject(new Error("WORK_INBOX_UNAVAILABLE")));
@@ -67,7 +67,7 @@ test("a page that stands open over night lists what is due on the new day", asyn
   onTestFinished(() => void vi.useRealTimers());
   const load = vi.fn((_workspaceId: string, { dueBy }: { readonly dueBy?: string }) => {
     const items = dueBy === "2027-01-05" ? [task(1), task(3, "2027-01-05T09:00")] : [task(1)];
-    return { items, counts, unreadCount: 0 };
+    return { items, counts, waiting: [], unreadCount: 0 };
   });
   await open("/home", { inbox: { listWork: load } } as never);
   await screen.findByText("Task 1");

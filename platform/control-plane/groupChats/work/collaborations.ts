@@ -34,6 +34,7 @@ import { accessDenied, announceRoom, isManager, requireParticipation } from "../
 import { postAsWorker, storeMessage, updateProgress } from "../messages.ts";
 import { findMessage, findRoom, isShownTo, participantsOf, type Participant } from "../store.ts";
 import { selectCollaborations, type StoredCollaboration } from "./collaborationRecords.ts";
+import { notifyOfFailedGoal } from "./roomNotices.ts";
 import { latestTalk, messageTeller } from "./talk.ts";
 
 const SOURCE = "GROUP_CHAT_COLLABORATION";
@@ -268,6 +269,7 @@ function finish(
   workspaceId: string,
   state: StoredCollaboration["state"],
   reason?: string,
+  message?: string,
 ): void {
   plane.sql
     .run`UPDATE chat_collaborations SET state = ${state}, attempt_id = NULL WHERE id = ${collaboration.id}`;
@@ -275,22 +277,7 @@ function finish(
     state: state === "RUNNING" ? "STREAMING" : state,
     ...(reason !== undefined && { executionState: reason }),
   });
-}
-
-/** Whoever has set the goal may be anywhere by now. Their desktops tell them, as of agents that they ask in a message. */
-export function tellOfQuestion(plane: ControlPlane, { id, workspaceId }: ExecutionRecord): void {
-  const [goal] = selectCollaborations(plane, fragment`attempt_id = ${id}`);
-  const room = goal && findRoom(plane, workspaceId, goal.roomId);
-  if (!room || !plane.service(executionQueue).asksRequester(id)) return;
-  const { sourceMessageId, actorId } = goal;
-  announceRoom(
-    plane,
-    workspaceScopeOf(plane, workspaceId),
-    room,
-    "GROUPCHAT_EXECUTION_UPDATED",
-    { sourceMessageId, actorId, state: "waiting_input" },
-    actorId,
-  );
+  if (state === "FAILED") notifyOfFailedGoal(plane, workspaceId, collaboration, message);
 }
 
 /** Every execution of a collaboration leads to the next one or to its end. */
@@ -311,6 +298,7 @@ export function followCollaboration(plane: ControlPlane, execution: ExecutionRec
       workspaceId,
       execution.state === "CANCELLED" ? "CANCELLED" : "FAILED",
       execution.failureCode,
+      execution.failureSafeMessage,
     );
   try {
     plane.transaction(() => goOn(plane, collaboration, execution));

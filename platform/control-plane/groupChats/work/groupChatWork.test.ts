@@ -275,6 +275,38 @@ test("a computer that sleeps takes no time from a goal, and the room reads that 
   expect((await lines(id)).at(-1)).toEqual(["Scout", "Two risks"]);
 });
 
+test("what a member's desktop reports of their agents in a room is told until it is over, and to nobody else", async () => {
+  const { ada, ben, scout, room, message } = await start();
+  const { id } = await room();
+  const asked = message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} look`);
+  const { execution } = await ada.registerMessageExecutionV1(id, asked);
+  const { sourceMessageId = "", executionKey = "" } = execution ?? {};
+  const page = { page: 1, pageSize: 10, unreadOnly: true };
+  const told = async (api = ada) =>
+    (await api.listNotificationPageV1(page)).items.map(({ asks, body, targetId }) => [asks, body, targetId]);
+  let revision = 0;
+  const report = async (state: "running" | "waiting_input" | "failed", question?: string) => {
+    const toolCall = { id: "q", name: "request_user_input", title: "", status: "completed", kind: "other" };
+    const input = { questions: [{ id: "day", question }] };
+    const history = question ? [{ kind: "tool", sequence: 1, at: 1, toolCall: { ...toolCall, input } }] : [];
+    await ada.updateMessageExecutionV1(id, sourceMessageId, {
+      executionKey: executionKey ?? "",
+      revision: ++revision,
+      state,
+      snapshot: JSON.stringify({ session: { history } }),
+      replies: [],
+    });
+    return told();
+  };
+  expect(await report("waiting_input")).toEqual([["PERMISSION", "", id]]);
+  expect(await report("running")).toEqual([]);
+  expect(await report("waiting_input", "Which day?")).toEqual([["ANSWER", "Which day?", id]]);
+  expect(await report("failed")).toEqual([["FAILURE", "", id]]);
+  expect(await told(ben)).toEqual([]);
+  await ada.recallGroupChatMessageV1(id, sourceMessageId);
+  expect(await told()).toEqual([]);
+});
+
 test("whoever has set a goal hears that its agent asks, and the room reads that it waits for a computer that is off", async () => {
   const { plane, queue, client, scope, ben, room, run, report, begin } = await start();
   const { id } = await room();

@@ -15,6 +15,7 @@ import {
   absenceObservers,
   downtimeObservers,
   executionObservers,
+  goalNotices,
   standstillObservers,
 } from "../../executions/services.ts";
 import { isParticipant } from "../access.ts";
@@ -33,13 +34,7 @@ import { postAsWorker, storeMessage } from "../messages.ts";
 import { recallObservers, roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf, type Room } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
-import {
-  cancelCollaboration,
-  endGoalOf,
-  followCollaboration,
-  startCollaboration,
-  tellOfQuestion,
-} from "./collaborations.ts";
+import { cancelCollaboration, endGoalOf, followCollaboration, startCollaboration } from "./collaborations.ts";
 import { sendEmployeeMessage } from "./employeeMessages.ts";
 import {
   executionView,
@@ -53,6 +48,7 @@ import {
   type StoredExecution,
 } from "./executionStore.ts";
 import { answerWithRun, followRun, startOrchestrations } from "./orchestrations.ts";
+import { notifyOfGoal, notifyOfReport, withdrawReports } from "./roomNotices.ts";
 import {
   markSuggestion,
   proposeTask,
@@ -111,6 +107,7 @@ function save(
   change: Pick<MessageExecutionUpdate, "revision" | "state" | "snapshot">,
 ): void {
   saveExecution(plane, execution, change);
+  notifyOfReport(plane, room, execution, change);
   // Whoever looks at a running one reads it again anyway, and nobody else needs to know each step.
   if (change.state !== execution.state)
     announceRoom(plane, caller, room, "GROUPCHAT_EXECUTION_UPDATED", {
@@ -118,6 +115,7 @@ function save(
       actorId: execution.actorId,
       revision: change.revision,
       state: change.state,
+      ...(execution.unasked === 1 && { unasked: true }),
     });
 }
 
@@ -130,6 +128,7 @@ function endWorkOn(plane: ControlPlane, caller: WorkspaceCaller, room: Room, mes
       state: isSettledExecution(execution.state) ? execution.state : "cancelled",
       snapshot: "{}",
     });
+  withdrawReports(plane, room, messageId);
   endGoalOf(plane, caller, room.id, messageId);
   for (const launcher of plane.services(orchestrationLauncher)) launcher.cancel(caller, messageId);
 }
@@ -207,10 +206,9 @@ export const groupChatWork = controlPlaneModule({
     provide(orchestrationRunFollowers, (plane) => (run) => followRun(plane, run)),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {
-      if (previous === undefined) return;
-      followCollaboration(plane, execution);
-      tellOfQuestion(plane, execution);
+      if (previous !== undefined) followCollaboration(plane, execution);
     }),
+    provide(goalNotices, notifyOfGoal),
     provide(standstillObservers, (plane) => (execution) => followCollaboration(plane, execution)),
   ],
   handlers: (plane) => ({

@@ -1,4 +1,4 @@
-import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
@@ -10,8 +10,8 @@ import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
-import { wasComputerOff } from "../../executions/services.ts";
-import { followWaiting } from "../../executions/waitingNotices.ts";
+import { wasComputerOff, type WaitingNotice } from "../../executions/services.ts";
+import { REQUESTS } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { notifier } from "../../notifications/services.ts";
@@ -61,20 +61,19 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: approvalKey(run.id, state),
+    asks: "PERMISSION",
   });
 }
 
-/** A question, a permission or a halt of the run's agents, which nobody may be looking at. */
-export function followAgents(
-  plane: ControlPlane,
-  execution: ExecutionRecord,
-  previous: ExecutionState | undefined,
-): void {
-  const { id, requesterId, workerName: agent, source } = execution;
-  const run = source.id ? findRun(plane, source.id) : undefined;
-  if (!run || previous === undefined || isTriedOut(run)) return;
-  followWaiting(plane, execution, previous, "orchestration-request", ({ about, body = "", key }) => {
-    if (about === "review") return;
+/** A question, a permission or a halt of the run's agents, which nobody may be looking at. Its end tells of failures. */
+export const notifyOfAgent =
+  (plane: ControlPlane) =>
+  (
+    { id, requesterId, workerName: agent, source }: ExecutionRecord,
+    { about, body = "", key }: WaitingNotice,
+  ): void => {
+    const run = source.id ? findRun(plane, source.id) : undefined;
+    if (!run || isTriedOut(run) || about === "review" || about === "failed") return;
     const { nodes } = runGraph(plane, run);
     const step = loadNodes(plane, run.id).find(({ wait }) => {
       const attemptIds = wait?.["attemptIds"];
@@ -107,9 +106,9 @@ export function followAgents(
       fallbackLocale: run.locale,
       target: { type: "ORCHESTRATION_RUN", id: run.id },
       key,
+      asks: REQUESTS[about],
     });
-  });
-}
+  };
 
 export const endApproval = (plane: ControlPlane, { id, workspaceId }: StoredRun, state: NodeState): void =>
   plane.service(notifier).complete(workspaceId, approvalKey(id, state));
@@ -218,6 +217,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: endKey(plane, run, stored?.isOrder),
     completed: true,
+    asks: isStarters && outcome !== "COMPLETED" ? "FAILURE" : undefined,
   });
 }
 

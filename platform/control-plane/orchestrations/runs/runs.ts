@@ -2,7 +2,7 @@ import { createTranslator } from "@corvane/localization";
 import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { sourceOfFlow } from "../../audiences/services.ts";
-import { executionObservers, standstillObservers } from "../../executions/services.ts";
+import { executionObservers, flowNotices, standstillObservers } from "../../executions/services.ts";
 import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
@@ -31,7 +31,7 @@ import { approvalsBeside, closeSubtasks, noteAskedMembers } from "./components/m
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
-import { followAgents, notifyOfEnd, strandedApprovals, whyFailed } from "./notifications.ts";
+import { notifyOfAgent, notifyOfEnd, strandedApprovals, whyFailed } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
 import { actingAgain, canRetryUnattended, hasActed, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
@@ -128,10 +128,9 @@ export const orchestrationRuns = controlPlaneModule({
             plane.service(runEngine).cancel(run.id, "");
       },
     })),
-    provide(executionObservers, (plane) => (execution, previous) => {
-      const { type, id } = execution.source;
+    provide(flowNotices, notifyOfAgent),
+    provide(executionObservers, (plane) => ({ source: { type, id } }) => {
       if (type !== RUN_EXECUTION_SOURCE || !id) return;
-      followAgents(plane, execution, previous);
       plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
     provide(standstillObservers, (plane) => ({ source: { type, id } }) => {

@@ -61,6 +61,7 @@ export const askForTools = (plane: ControlPlane, run: StoredRun, tool: string): 
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: consentKey(run),
+    asks: "PERMISSION",
   });
 
 export const endToolQuestion = (plane: ControlPlane, run: StoredRun): void =>

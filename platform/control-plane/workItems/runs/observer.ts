@@ -10,8 +10,7 @@ import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.t
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
 import { postedAnswer } from "../../executions/postedAnswers.ts";
-import { executionQueue, wasComputerOff } from "../../executions/services.ts";
-import { followWaiting } from "../../executions/waitingNotices.ts";
+import { executionQueue, wasComputerOff, type WaitingNotice } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
 import { notify, subscriberIds } from "../activity.ts";
@@ -96,40 +95,34 @@ function deliverUnfinished(plane: ControlPlane, item: WorkItem, execution: Execu
   if (fileIds.length > 0) addComment(plane, item, content, fileIds.slice(0, MAX_RESULT_FILES), parent);
 }
 
-function notifyRequester(
-  plane: ControlPlane,
-  item: WorkItem,
-  execution: ExecutionRecord,
-  previous: ExecutionState,
-): void {
-  const { id, state, requesterId } = execution;
-  const notice = {
-    by: workerOf(execution),
-    to: [requesterId],
-    locale: localeOf(plane, id),
-    context: { attemptId: id },
-  };
-  followWaiting(plane, execution, previous, "work-request", (waiting) =>
-    notify(plane, item, {
-      ...notice,
+export const notifyRequester =
+  (plane: ControlPlane) => (execution: ExecutionRecord, waiting: WaitingNotice) => {
+    const { id, requesterId } = execution;
+    const item = loadItem(plane, execution.workItemId);
+    if (!item) return;
+    const notice = {
       ...waiting,
-      bodyKind: "markdown",
-      reviewerIds: plane.service(executionQueue).awaitedMembers(id),
-    }),
-  );
-  if (state !== "FAILED" && state !== "EXPIRED") return;
-  const { failureCode, failureSafeMessage: message = "" } = execution;
-  // An automation leaves it to the task to tell of failures, but tells itself that its computer was off.
-  const always = plane.service(executionQueue).isUnwatched(id);
-  if (always && wasComputerOff(failureCode)) return;
-  // What to do, without the codes and the provider's words that stand beside it in the run.
-  const modelFailure = modelFailureCodeIn(message);
-  const body =
-    modelFailure && notice.locale
-      ? executionFailureText(modelFailure, createTranslator(notice.locale))
-      : message;
-  notify(plane, item, { ...notice, about: "failed", body, always });
-}
+      by: workerOf(execution),
+      to: [requesterId],
+      locale: localeOf(plane, id),
+      context: { attemptId: id },
+    };
+    if (waiting.about !== "failed") {
+      const reviewerIds = plane.service(executionQueue).awaitedMembers(id);
+      return notify(plane, item, { ...notice, bodyKind: "markdown", reviewerIds });
+    }
+    const { failureCode, failureSafeMessage: message = "" } = execution;
+    // An automation leaves it to the task to tell of failures, but tells itself that its computer was off.
+    const always = plane.service(executionQueue).isUnwatched(id);
+    if (always && wasComputerOff(failureCode)) return;
+    // What to do, without the codes and the provider's words that stand beside it in the run.
+    const modelFailure = modelFailureCodeIn(message);
+    const body =
+      modelFailure && notice.locale
+        ? executionFailureText(modelFailure, createTranslator(notice.locale))
+        : message;
+    notify(plane, item, { ...notice, body, always });
+  };
 
 export const observeExecutions =
   (plane: ControlPlane) => (execution: ExecutionRecord, previous: ExecutionState | undefined) => {
@@ -139,7 +132,6 @@ export const observeExecutions =
     followDelegation(plane, item, execution, previous === undefined);
     if (previous === undefined) return;
     const { state } = execution;
-    notifyRequester(plane, item, execution, previous);
     followStatus(plane, item, execution);
     if (state === "SUCCEEDED") publishResult(plane, item, execution);
     if (state === "FAILED") deliverUnfinished(plane, item, execution);

@@ -1,4 +1,5 @@
 import type { ExternalTodoAuthorization } from "@corvane/client-sdk/externalTodos/records.ts";
+import { notificationLine } from "@corvane/client-sdk/inbox/notificationText.ts";
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
 import type { MessageKey } from "@corvane/localization";
 import AtSign from "lucide-react/icons/at-sign";
@@ -11,6 +12,7 @@ import type { Icon } from "../../components/icon.tsx";
 import { useLocalDay } from "../../components/text/useNow.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useActivityText } from "../../myWork/activityText.ts";
+import { REQUEST_ICONS } from "../../myWork/AgentRequests.tsx";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TASKS_KEY } from "../keys.ts";
@@ -77,6 +79,27 @@ function useWaitingTasks(): readonly WaitingItem[] {
   }));
 }
 
+const REQUEST_ACTIONS = {
+  PERMISSION: "todayHome.waiting.approve",
+  ANSWER: "todayHome.waiting.answer",
+  FAILURE: "common.open",
+} as const;
+
+/** Agents that wait outside tasks. */
+function useWaitingRequests(): readonly WaitingItem[] {
+  const { onOpenNotification } = useTodayHome();
+  const { data } = useTasks();
+  return (data?.waiting ?? []).map((request) => ({
+    id: request.id,
+    icon: REQUEST_ICONS[request.asks ?? "ANSWER"],
+    title: notificationLine(request.title, request),
+    context: notificationLine(request.body, request),
+    since: request.occurredAt,
+    action: REQUEST_ACTIONS[request.asks ?? "ANSWER"],
+    onOpen: () => onOpenNotification(request),
+  }));
+}
+
 function useWaitingTodos(): readonly WaitingItem[] {
   const { unifiedTodoSource, openSection, discuss } = useTodayHome();
   const items = unifiedTodoSource?.waiting.items ?? [];
@@ -94,10 +117,11 @@ function useWaitingTodos(): readonly WaitingItem[] {
   }));
 }
 
-/** Work items and the to-dos of other systems, by due time. */
+/** Work items and the to-dos of other systems, by due time. Of what isn't due, agents that wait come first. */
 export function useWaiting(): readonly WaitingItem[] {
+  const requests = useWaitingRequests();
   const tasks = useWaitingTasks();
-  return [...tasks, ...useWaitingTodos()].sort(
+  return [...requests, ...tasks, ...useWaitingTodos()].sort(
     (one, other) => (one.dueAt ?? Infinity) - (other.dueAt ?? Infinity) || 0,
   );
 }
@@ -105,8 +129,8 @@ export function useWaiting(): readonly WaitingItem[] {
 /** How much waits in all; undefined until the work items are known. */
 export function useWaitingCount(): number | undefined {
   const { unifiedTodoSource } = useTodayHome();
-  const tasks = useTasks().data?.counts.pending;
-  return tasks === undefined ? undefined : tasks + (unifiedTodoSource?.waiting.pendingCount ?? 0);
+  const { data } = useTasks();
+  return data && data.counts.pending + data.waiting.length + (unifiedTodoSource?.waiting.pendingCount ?? 0);
 }
 
 /** Systems whose to-dos stand still until the member signs in again. */

@@ -5,23 +5,26 @@ import {
   visibleWorkbenchTitlePrompt,
 } from "@corvane/client-sdk/workbench/titles.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import type { WorkbenchInboxEvent, WorkbenchRequest } from "../ports.ts";
+import { SESSION_NEWS } from "@corvane/client-sdk/workbench/sessionNews.ts";
+import type { InboxEventKind, WorkbenchInboxEvent, WorkbenchRequest } from "../ports.ts";
 import { currentWorkbenchUsageSource } from "../usageSource.ts";
 import { report } from "./failures.ts";
 import type { InboxSession, WorkbenchEngine, WorkbenchResidentSession } from "./state.ts";
 
 type InboxSubject = InboxSession & Partial<StoredWorkbenchSession>;
 
-/** Only turns started from the workbench screen reach the inbox. */
+/** Only turns that somebody has started in a conversation, or on the home page, reach the inbox. */
 export const inboxTurn = (engine: WorkbenchEngine, request: WorkbenchRequest): boolean =>
   engine.ports.inboxEvents !== undefined &&
   currentWorkbenchUsageSource() === "WORKBENCH" &&
-  request.todayHomeTurnToken === undefined &&
-  request.automationRunId === undefined &&
-  request.experience !== "digital-companion";
+  request.automationRunId === undefined;
+
+const isCompanions = ({ experience }: InboxSubject) => experience === "digital-companion";
 
 /** The title that may leave this machine: never one that merely repeats what the user typed. */
-export function inboxSessionTitle({ title, titleStatus, history, prompt }: InboxSubject): string | undefined {
+export function inboxSessionTitle(session: InboxSubject): string | undefined {
+  const { title, titleStatus, history, prompt } = session;
+  if (isCompanions(session)) return undefined;
   if (titleStatus === "manual") return title;
   if (titleStatus !== "generated" || !title) return undefined;
   if (!history) return title;
@@ -33,8 +36,8 @@ export function inboxSessionTitle({ title, titleStatus, history, prompt }: Inbox
   return repeats(prompt) || repeats(first.text) ? undefined : title;
 }
 
-const reachesInbox = ({ ownerScope, remoteRecord, experience }: InboxSubject) =>
-  ownerScope !== undefined && !remoteRecord && experience !== "digital-companion";
+const reachesInbox = ({ ownerScope, remoteRecord }: InboxSubject) =>
+  ownerScope !== undefined && !remoteRecord;
 
 export function bindInboxTurn(
   engine: WorkbenchEngine,
@@ -42,28 +45,50 @@ export function bindInboxTurn(
   session: StoredWorkbenchSession,
   request: WorkbenchRequest,
 ): void {
-  const { id, workspaceId, ownerScope, titleStatus } = session;
+  const { id, workspaceId, ownerScope, titleStatus, experience } = session;
   const title = inboxSessionTitle(session);
   const isReported = inboxTurn(engine, request) && reachesInbox(session);
   resident.inboxSession = isReported
-    ? { id, workspaceId, ownerScope, ...(title !== undefined && { title, titleStatus }) }
+    ? {
+        ...present({ id, workspaceId, ownerScope, experience }),
+        ...(title !== undefined && { title, titleStatus }),
+      }
     : undefined;
 }
 
 export function notifyInbox(
   engine: WorkbenchEngine,
   session: InboxSubject,
-  event: Pick<WorkbenchInboxEvent, "kind" | "eventKey" | "state">,
+  { kind, ...event }: Pick<WorkbenchInboxEvent, "eventKey" | "state"> & { readonly kind: InboxEventKind },
 ): void {
   if (!session.ownerScope || !reachesInbox(session)) return;
   try {
     engine.ports.inboxEvents?.record(
       session.ownerScope,
-      present({ sessionId: session.id, ...event, sessionTitle: inboxSessionTitle(session) }),
+      present({
+        sessionId: session.id,
+        kind: isCompanions(session) ? (`COMPANION_${kind}` as const) : kind,
+        ...event,
+        sessionTitle: inboxSessionTitle(session),
+      }),
     );
   } catch (error) {
     void report(engine, session.workspaceId, "WORKBENCH_INBOX_EVENT_FAILED", error);
   }
+}
+
+/** How a turn has ended, unless its user has ended it. What the companion has done stands on the home page. */
+export function notifyOutcome(
+  engine: WorkbenchEngine,
+  { inboxSession, submittedUserMessageSequence: sequence }: WorkbenchResidentSession,
+  session: StoredWorkbenchSession,
+): void {
+  const news = SESSION_NEWS[session.state];
+  if (!inboxSession || news === undefined) return;
+  if (news === "CLARIFICATION") return notifyClarification(engine, session, "PENDING");
+  const isDone = news === "COMPLETED" || news === "DEGRADED";
+  if (sequence !== undefined && !(isDone && isCompanions(session)))
+    notifyInbox(engine, session, { kind: "COMPLETION", eventKey: String(sequence), state: news });
 }
 
 export function notifyClarification(

@@ -97,7 +97,10 @@ export interface WorkbenchOpening {
 
 export type EventOutcome = { readonly ok: true } | { readonly ok: false; readonly cause: unknown };
 
-export type InboxSession = Pick<SessionHead, "id" | "workspaceId" | "ownerScope" | "title" | "titleStatus">;
+export type InboxSession = Pick<
+  SessionHead,
+  "id" | "workspaceId" | "ownerScope" | "title" | "titleStatus" | "experience"
+>;
 
 /** An open runtime session, kept between the turns of a conversation. */
 export interface WorkbenchResidentSession {

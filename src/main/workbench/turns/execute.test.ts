@@ -168,11 +168,11 @@ test.each(["end", "stop"] as const)("a turn's %s withdraws its open permission r
   if (how === "end") turn.end();
   else await w.workbench.stop("s1");
   await w.until(how === "end" ? "failed" : "cancelled");
-  expect([await w.workbench.pendingPermissions("s1"), turn.agent.received, w.inbox.at(-1)?.state]).toEqual([
-    [],
-    ["p1:no"],
-    "CANCELLED",
-  ]);
+  expect([
+    await w.workbench.pendingPermissions("s1"),
+    turn.agent.received,
+    w.inbox.map(({ state }) => state),
+  ]).toEqual([[], ["p1:no"], how === "end" ? ["PENDING", "CANCELLED", "FAILED"] : ["PENDING", "CANCELLED"]]);
   expect(w.notifications).toContainEqual(expect.objectContaining({ areas: ["permissions"] }));
 });
 

@@ -11,7 +11,7 @@ import { isTakenBack, takeEarlierMessages } from "@corvane/client-sdk/workbench/
 import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { EventStream } from "../engine/eventStream.ts";
 import { reportExecutionFailure, reportFailure } from "../engine/failures.ts";
-import { notifyClarification, notifyInbox } from "../engine/inbox.ts";
+import { notifyOutcome } from "../engine/inbox.ts";
 import { resolveAttachments } from "../engine/resolvers.ts";
 import { update, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
 import { readConversationArchive } from "../queries/archive.ts";
@@ -272,7 +272,7 @@ async function runTurn(
   resident.finishing = resident.execution;
   const outcome = interruption(engine, resident) ?? projectTurnOutcome(submission.mode, result);
   const session = await recordOutcome(engine, resident, outcome);
-  if (resident.inboxSession) reportToInbox(engine, resident, session, outcome);
+  notifyOutcome(engine, resident, session.snapshot());
   followUpOnDelegates(engine, resident, session, submission, outcome);
   return outcome;
 }
@@ -310,13 +310,15 @@ async function failTurn(
   }
   const failure = { exitCode: 1, stopReason: "error" } as const;
   await engine.records.settled(resident.session.id);
-  const { head } = await engine.records.require(resident.session.id);
+  const session = await engine.records.require(resident.session.id);
+  const { head } = session;
   // The runtime has kept its state and waits for the model to come back.
   if (head.state === "waiting_external") {
+    notifyOutcome(engine, resident, session.snapshot());
     return { ...failure, state: head.state, message: MODEL_UNAVAILABLE_MESSAGE };
   }
   const failed = await reportExecutionFailure(engine, head.workspaceId, cause);
-  await update(engine, resident.session, failed);
+  notifyOutcome(engine, resident, (await update(engine, resident.session, failed)).snapshot());
   return { ...failure, state: "failed", message: failed.message };
 }
 
@@ -339,20 +341,4 @@ function recordOutcome(
   if (state === "cancelled" && resident.userStopRequested)
     return markUserStopped(engine, resident.session, resident, message);
   return update(engine, resident.session, { state, message, kind: state === "failed" ? "error" : "status" });
-}
-
-function reportToInbox(
-  engine: WorkbenchEngine,
-  resident: WorkbenchResidentSession,
-  session: LiveSession,
-  { state }: TurnOutcome,
-): void {
-  const sequence = resident.submittedUserMessageSequence;
-  if (state === "waiting_input") notifyClarification(engine, session.snapshot(), "PENDING");
-  if ((state !== "completed" && state !== "completed_degraded") || sequence === undefined) return;
-  notifyInbox(engine, session.snapshot(), {
-    kind: "COMPLETION",
-    eventKey: String(sequence),
-    state: state === "completed" ? "COMPLETED" : "DEGRADED",
-  });
 }

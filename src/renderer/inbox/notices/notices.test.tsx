@@ -6,7 +6,10 @@ import {
 } from "@corvane/client-sdk/inbox/types.ts";
 import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
-import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import {
+  workbenchSessionStates,
+  type WorkbenchSessionState,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -18,6 +21,7 @@ import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import { showNotice, type NoticeContext } from "./context.ts";
+import { watchHomeConversation } from "./homeConversation.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
 import { watchUnread } from "./unread.ts";
@@ -164,6 +168,60 @@ test("whoever has a conversation, chat or task before them isn't told of it, but
   expect(toast).toHaveBeenCalledOnce();
 });
 
+test("of a conversation's states, the user hears those in which it needs them", async () => {
+  const texts: Partial<Record<WorkbenchSessionState, string>> = {
+    waiting_input: "The agent is waiting for your answer.\nWhich day?",
+    waiting_external: "The agent has stopped, and waits for you to go on.",
+    budget_limited: "The agent has stopped, and waits for you to go on.",
+    failed: "The agent couldn't finish.",
+    completed: "Finished",
+  };
+  const toolCall = {
+    id: "q",
+    name: "request_user_input",
+    input: { questions: [{ question: "Which day?" }] },
+  };
+  const history = [{ kind: "tool", sequence: 1, toolCall }];
+  const home = { sessionId: uuid(), history };
+  const session = { id: "talk", title: "Offers", state: "running", history };
+  const { context, bridge, emit, shown, expectShown } = setUp({
+    workbench: {
+      list: (_: string, id: string) => (id === "talk" ? [session] : []),
+      listPage: () => ({ items: [session] }),
+      history: () => history,
+      permissions: () => [],
+    },
+    digitalCompanion: { conversationPage: () => home, load: () => ({ name: "Cora" }) },
+  } as never);
+  watchWorkbench(context);
+  watchHomeConversation(context);
+  const change = (sessionId: string, sessionState: WorkbenchSessionState) =>
+    emit(bridge.workbench.onChanged, {
+      workspaceId,
+      sessionId,
+      sessionState,
+      ownerScope: { tenantId: "t", workspaceId, actorId },
+      areas: ["session"],
+    });
+  for (const [id, title] of [
+    ["talk", "Offers"],
+    [home.sessionId, "Cora"],
+  ] as const) {
+    shown.length = 0;
+    for (const state of workbenchSessionStates) {
+      await change(id, "running");
+      // Once more with a new title.
+      for (let index = 0; index < 2; index += 1) await change(id, state);
+    }
+    const expected = workbenchSessionStates.flatMap((state) => texts[state] ?? []);
+    await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(expect.arrayContaining(expected)));
+    await expectShown(
+      "title",
+      shown.map(() => title),
+    );
+  }
+});
+
 test("a task's completion is announced unless it is old, superseded or invalidated, or the window has the focus", async () => {
   const { context, focus, expectShown } = setUp({
     workItems: { get: (_, id) => ({ identifier: "A-1", title: id }) },
@@ -260,6 +318,9 @@ test("an agent that waits in a room tells its sender what it wants, unless they 
   update();
   const elsewhere = "Answer the agent\nWaiting for you on the computer where you asked";
   await expectShown("body", [expect.any(String), elsewhere]);
+  update({ state: "failed", unasked: true });
+  update({ state: "failed" });
+  await expectShown("body", [expect.any(String), elsewhere, "No answer came"]);
 });
 
 test("inbox news is announced once, and a reported read wins over a load under way", async () => {

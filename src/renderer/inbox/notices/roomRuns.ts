@@ -8,7 +8,7 @@ import type { GroupChatView } from "../workMessages.ts";
 import { loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
 import { ignore, isBeingRead, loadNotificationTexts, type NoticeContext } from "./context.ts";
 
-/** Returns the handler of the workspace's events that tells members of agents in rooms that wait for them. */
+/** Returns the handler of the workspace's events that tells members of agents in rooms that wait for them or have failed. */
 export function createRoomRunNotices(
   context: NoticeContext,
   loadRoom: (roomId: string) => Promise<GroupChatView>,
@@ -36,18 +36,20 @@ export function createRoomRunNotices(
     };
   }
 
-  async function announce({ aggregateId: roomId, eventId }: EventEnvelopeV1, sourceMessageId: string) {
+  async function announce({ aggregateId: roomId, eventId }: EventEnvelopeV1, awaitedId: string | undefined) {
     const [{ rooms }, request, preferences, { notificationDisplayText }] = await Promise.all([
       loadRoom(roomId),
-      readRequest(roomId, sourceMessageId),
+      awaitedId === undefined ? undefined : readRequest(roomId, awaitedId),
       loadChatNoticePreferences(context, "EXECUTION"),
       loadNotificationTexts(),
     ]);
     if (signal.aborted) return;
     const { t } = current();
-    const heading = t(
-      request.isPermission ? "desktop.workbench.permission.title" : "groupChat.execution.answerAgent",
-    );
+    const asking = request?.isPermission
+      ? "desktop.workbench.permission.title"
+      : "groupChat.execution.answerAgent";
+    const heading = t(request ? asking : "groupChat.execution.failed");
+    const text = request?.text ?? "";
     await showChatNotice(
       context,
       {
@@ -56,7 +58,7 @@ export function createRoomRunNotices(
         categoryLabel: t("settings.notifications.executionCategory"),
         heading,
         title: rooms.find(({ id }) => isSameId(id, roomId))?.title ?? "",
-        body: request.isPermission ? literalLine(request.text) : notificationDisplayText(request.text),
+        body: request?.isPermission ? literalLine(text) : notificationDisplayText(text),
         channel: "GROUP",
         roomId,
       },
@@ -65,12 +67,16 @@ export function createRoomRunNotices(
   }
 
   return (event) => {
-    const isOwnWait =
+    const state = payloadString(event, "state");
+    const isWaiting = state === "waiting_input";
+    // Nobody waits for an answer that they haven't asked for.
+    const isFailure = state === "failed" && event.payload?.["unasked"] !== true;
+    const isOwn =
       event.eventType === "GROUPCHAT_EXECUTION_UPDATED" &&
-      payloadString(event, "state") === "waiting_input" &&
+      (isWaiting || isFailure) &&
       isSameId(payloadString(event, "actorId"), actorId) &&
       Date.parse(event.occurredAt) > startedAt;
-    if (isOwnWait && !isBeingRead(context, { type: "GROUP_CHAT", id: event.aggregateId }))
-      announce(event, payloadString(event, "sourceMessageId") ?? "").catch(ignore);
+    if (isOwn && !isBeingRead(context, { type: "GROUP_CHAT", id: event.aggregateId }))
+      announce(event, isWaiting ? (payloadString(event, "sourceMessageId") ?? "") : undefined).catch(ignore);
   };
 }

@@ -12,6 +12,7 @@ import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscr
 import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import { watchCompanion } from "./companion.ts";
+import { watchHomeConversation } from "./homeConversation.ts";
 import type { NoticeContext } from "./context.ts";
 import type { GroupChatView } from "../workMessages.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
@@ -71,6 +72,7 @@ export function startNotices(context: NoticeContext, listener: UnreadListener): 
   ];
   watchWorkbench(context);
   watchCompanion(context);
+  watchHomeConversation(context);
   let isOnline = false;
   const unsubscribe = subscribeDesktopWorkspace({
     workspaceId,

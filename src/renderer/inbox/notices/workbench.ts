@@ -1,11 +1,15 @@
 import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
+import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { SESSION_NEWS } from "@corvane/client-sdk/workbench/sessionNews.ts";
 import type {
   StoredWorkbenchSession,
   WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
+import { isLocalAutomationConversation } from "../../../shared/automations/localConversations.ts";
 import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
-import { ignore, isNoticeEnabled, showNotice, type NoticeContext } from "./context.ts";
+import { ignore, isNoticeEnabled, loadNotificationTexts, showNotice, type NoticeContext } from "./context.ts";
 
 const COMPLETED_STATES: ReadonlySet<WorkbenchSessionState> = new Set(["completed", "completed_degraded"]);
 const MAX_TITLE_LENGTH = 120;
@@ -36,7 +40,27 @@ export function workbenchNotificationSessionTitle(session: StoredWorkbenchSessio
 const hasEnded = (state: WorkbenchSessionState) =>
   COMPLETED_STATES.has(state) || state === "cancelled" || state === "failed";
 
-/** Announces the user's sessions that complete or ask for a permission. */
+export const workbenchCompletionKey = (state: WorkbenchSessionState) =>
+  `desktop.workbench.state.${state === "completed" ? "completed" : "completedDegraded"}` as const;
+
+/** What its member hears of a state that a conversation has just come to, beside its end. */
+export function workbenchStateNews(
+  previous: WorkbenchSessionState | undefined,
+  current: WorkbenchSessionState,
+  observedDuringInitialization = false,
+): "CLARIFICATION" | "FAILED" | "STOPPED" | undefined {
+  const news = SESSION_NEWS[current];
+  const isNew = observedDuringInitialization || (previous !== undefined && previous !== current);
+  return isNew && news !== "COMPLETED" && news !== "DEGRADED" ? news : undefined;
+}
+
+/** The question that waits for its member, as text. */
+export async function openQuestion(history: readonly StructuredHistoryEntry[]): Promise<string | undefined> {
+  const open = workbenchClarificationRounds(history).findLast(({ answerText }) => answerText === undefined);
+  return open?.question && (await loadNotificationTexts()).notificationDisplayText(open.question);
+}
+
+/** Announces the user's sessions that end, wait for them or ask for a permission. */
 export function watchWorkbench(context: NoticeContext): void {
   const { bridge, workspaceId, actorId, signal, current } = context;
   const { workbench } = bridge;
@@ -67,15 +91,14 @@ export function watchWorkbench(context: NoticeContext): void {
     await Promise.allSettled([...underWay].map(readRequests));
   }
 
-  /** A step stands as it would be taken: "rm *old*" is no Markdown. */
-  async function notify(session: StoredWorkbenchSession, text: string, step?: string): Promise<void> {
+  async function notify(session: StoredWorkbenchSession, text: string, more?: string): Promise<void> {
     if (!(await isNoticeEnabled(context, "EXECUTION"))) return;
     await showNotice(context, {
       notificationId: crypto.randomUUID(),
       kind: "EXECUTION",
       categoryLabel: current().t("settings.notifications.executionCategory"),
       title: workbenchNotificationSessionTitle(session),
-      body: step ? `${text}\n${literalLine(step)}` : text,
+      body: more ? `${text}\n${more}` : text,
       target: { type: "WORKBENCH_SESSION", id: session.id },
     });
   }
@@ -95,11 +118,16 @@ export function watchWorkbench(context: NoticeContext): void {
       const state = change.sessionState ?? session.state;
       const previous = states.get(sessionId);
       states.set(sessionId, state);
-      if (shouldNotifyWorkbenchCompletion(previous, state, isFirstDuringStart(seenDuringStart.session))) {
-        const text = t(
-          `desktop.workbench.state.${state === "completed" ? "completed" : "completedDegraded"}`,
-        );
-        await notify(session, text).catch(ignore);
+      const isFirst = isFirstDuringStart(seenDuringStart.session);
+      const news = workbenchStateNews(previous, state, isFirst);
+      // An automation tells itself how its runs end.
+      if (news && !isLocalAutomationConversation(sessionId)) {
+        const question =
+          news === "CLARIFICATION" ? await openQuestion(await workbench.history(sessionId)) : undefined;
+        await notify(session, t(`workbenchNotification.${news}`), question).catch(ignore);
+      }
+      if (shouldNotifyWorkbenchCompletion(previous, state, isFirst)) {
+        await notify(session, t(workbenchCompletionKey(state))).catch(ignore);
       }
     }
     if (areas.includes("permissions")) {
@@ -108,8 +136,9 @@ export function watchWorkbench(context: NoticeContext): void {
       const requests = await readRequests(sessionId);
       const first = isFirstDuringStart(seenDuringStart.permissions);
       for (const { toolCall, card } of newWorkbenchPermissionRequests(known, requests, first)) {
-        const text = card?.question ?? toolCall.title;
-        await notify(session, t("desktop.workbench.permission.title"), text).catch(ignore);
+        // A step stands as it would be taken: "rm *old*" is no Markdown.
+        const step = literalLine(card?.question ?? toolCall.title);
+        await notify(session, t("desktop.workbench.permission.title"), step).catch(ignore);
       }
     }
   }

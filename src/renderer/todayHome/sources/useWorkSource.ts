@@ -5,6 +5,7 @@ import type { TodayWorkSource } from "@corvane/product-ui/todayHome/types.ts";
 import { useMemo } from "react";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { withLocalNames } from "../../inbox/localNames.ts";
 import { useWorkChanges } from "../../workItems/useWorkChanges.ts";
 import { homeConversation } from "./homeConversation.ts";
 
@@ -49,16 +50,18 @@ export function useWorkSource(): TodayWorkSource {
   return useMemo(() => {
     const { inbox, workbench } = bridge;
     return {
-      loadTasks: (dueBy) => inbox.listWork(id, { ...workQuery(HOME_PAGE_SIZE, true), dueBy }),
+      async loadTasks(dueBy) {
+        const page = await inbox.listWork(id, { ...workQuery(HOME_PAGE_SIZE, true), dueBy });
+        return { ...page, waiting: await withLocalNames(bridge, id, page.waiting) };
+      },
       loadActivity: (size = HOME_ACTIVITY_SIZE) => inbox.listWork(id, workQuery(size, false)),
       loadConversations: async (size = HOME_CONVERSATION_PAGE_SIZE) =>
         (await workbench.listPage(id, 1, size)).items.map(homeConversation),
-      loadNotifications: () =>
-        inbox.listNotificationsPage(id, {
-          page: 1,
-          pageSize: HOME_NOTIFICATION_PAGE_SIZE,
-          unreadOnly: false,
-        }),
+      async loadNotifications() {
+        const latest = { page: 1, pageSize: HOME_NOTIFICATION_PAGE_SIZE, unreadOnly: false };
+        const page = await inbox.listNotificationsPage(id, latest);
+        return { ...page, items: await withLocalNames(bridge, id, page.items) };
+      },
       onWorkChanged,
       onConversationsChanged: onConversations(bridge, id),
     };

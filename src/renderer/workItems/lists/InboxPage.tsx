@@ -7,6 +7,8 @@ import { ProductInboxPage } from "@corvane/product-ui/myWork/ProductInboxPage.ts
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { withLocalNames } from "../../inbox/localNames.ts";
+import { useOpenNotification } from "../../inbox/openNotification.ts";
 import { announceUnreadCount } from "../../inbox/windowEvents.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
 import { useNavigation } from "../../shell/context.ts";
@@ -20,7 +22,8 @@ const NO_SELECTION = { workItem: "", commentId: "", selected: "", drawerWorkItem
 
 /** "My work". */
 export function InboxPage() {
-  const { inbox } = useBridge();
+  const bridge = useBridge();
+  const { inbox } = bridge;
   const { actorId } = useAccount();
   const { id: workspaceId, slug, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
@@ -31,11 +34,14 @@ export function InboxPage() {
   const listed = { ...query, dueBy: useLocalDay(), keepsOrder: true };
   const page = useQuery({
     key: [WORK_INBOX, listed],
-    load: () =>
-      announceUnreadCount(
+    async load() {
+      const loading = inbox.listWork(workspaceId, listed);
+      const loaded = await announceUnreadCount(
         workspaceId,
-        withTimeout(inbox.listWork(workspaceId, listed), LOAD_TIMEOUT_MS, "WORK_INBOX_TIMEOUT"),
-      ),
+        withTimeout(loading, LOAD_TIMEOUT_MS, "WORK_INBOX_TIMEOUT"),
+      );
+      return { ...loaded, waiting: await withLocalNames(bridge, workspaceId, loaded.waiting) };
+    },
     invalidateOn: [
       useWorkChanges({ alsoOn: (event) => workbenchNotificationChanged(event, workspaceId, actorId) }),
     ],
@@ -77,6 +83,7 @@ export function InboxPage() {
       onNavigate={(href) => void navigate(href)}
       onOpenNewTab={(href) => void openNewTab(href)}
       onNotificationAction={useNotificationCommand()}
+      onOpenRequest={useOpenNotification()}
       onWorkItemAction={canWriteWork(role) ? onWorkItemAction : undefined}
       onCreate={canWriteWork(role) ? () => requestProductQuickCreate() : undefined}
       renderDetail={(id, preview) => (

@@ -174,6 +174,7 @@ const inboxPage = (notificationIds: string[]) => ({
   total: 2,
   unreadCount: 1,
   counts: {},
+  waiting: [] as object[],
   items: [1, 2].map((number) => ({
     ...item(number),
     description: "The offers of all suppliers",
@@ -198,6 +199,33 @@ test("my work opens whatever its route says; its first task is previewed until s
     expect.objectContaining({ scope: "all", page: 1, dueBy: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) }),
   );
   expect(markRead).not.toHaveBeenCalled();
+});
+
+test("beside the tasks stand the agents that wait elsewhere, under the names that only this computer knows", async () => {
+  const request = (number: number, change: object) => ({
+    id: uuid(number),
+    title: "Workbench conversation",
+    body: "The agent is waiting for your answer.",
+    targetType: "WORKBENCH_SESSION",
+    occurredAt: "2027-01-01T00:00:00Z",
+    read: true,
+    ...change,
+  });
+  const context = (sessionId: string) => ({ type: "WORKBENCH_SESSION", sessionId });
+  const waiting = [
+    request(1, { asks: "ANSWER", context: context("here") }),
+    request(2, { asks: "PERMISSION", context: context("elsewhere") }),
+  ];
+  const { navigation } = await open("/inbox?needsResponse=true", <InboxPage />, {
+    inbox: { listWork: () => ({ ...inboxPage([]), items: [], total: 0, waiting }) },
+    workbench: { list: (_, id) => (id === "here" ? [{ id, title: "Offers", titleStatus: "manual" }] : []) },
+  });
+  const list = await screen.findByRole("list", { name: "Agents waiting for you" });
+  expect(within(list).getAllByRole("button")).toHaveLength(2);
+  within(list).getByRole("button", { name: /^Workbench conversation/ });
+  expect(screen.queryByText("Nothing needs you right now")).toBeNull();
+  await user.click(within(list).getByRole("button", { name: /^Offers/ }));
+  expect(navigation.navigateWorkbenchSession).toHaveBeenCalledWith("here");
 });
 
 test("a field that is clicked in the preview opens once the task's page is there", async () => {

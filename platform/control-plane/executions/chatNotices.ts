@@ -1,0 +1,40 @@
+import type { Locale } from "@corvane/localization/locales.ts";
+import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
+import type { ControlPlane } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
+import type { WaitingNotice } from "./services.ts";
+import { REQUESTS } from "./waitingNotices.ts";
+
+const MAX_ASKED_LENGTH = 500;
+
+interface ChatNotice extends WaitingNotice {
+  readonly workspaceId: string;
+  readonly requesterId: string;
+  readonly agent: string;
+  /** The chat's name, or what was asked there. */
+  readonly subject: string;
+  readonly target: { readonly type: "GROUP_CHAT" | "DIRECT_CHAT"; readonly id: string };
+  readonly locale?: Locale | undefined;
+}
+
+/** An agent waits in a chat, or has failed. Desktops tell of it as of the chat's messages, so this is no system notice. */
+export function notifyInChat(plane: ControlPlane, notice: ChatNotice): void {
+  const { workspaceId, requesterId, agent, subject, target, about, body = "", key, locale } = notice;
+  // A step stands as it would be taken.
+  const isPlain = about === "approval" || about === "computer";
+  const asked = (isPlain ? body : textExcerpt(body, "markdown")).slice(0, MAX_ASKED_LENGTH).toWellFormed();
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [requesterId],
+    kind: "EXECUTION",
+    source: "CHAT",
+    title: (translate) =>
+      translate(`workItems.notifications.${about}`, { name: agent, item: subject, computer: body }),
+    body: about === "computer" ? (translate) => translate("executionStatus.onlyThere") : asked,
+    ...(locale && { fallbackLocale: locale }),
+    target,
+    context: { type: "CHAT", desktopEligible: false },
+    key,
+    asks: REQUESTS[about],
+  });
+}

@@ -1,0 +1,64 @@
+import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
+import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
+import { ignore, isNoticeEnabled, showNotice, type NoticeContext } from "./context.ts";
+import {
+  openQuestion,
+  shouldNotifyWorkbenchCompletion,
+  workbenchCompletionKey,
+  workbenchStateNews,
+} from "./workbench.ts";
+
+/** Announces in the companion's name how its work on the home page ends, and what it waits for there. */
+export function watchHomeConversation(context: NoticeContext): void {
+  const { bridge, workspaceId, actorId, signal, current } = context;
+  const { digitalCompanion, workbench } = bridge;
+  const states = new Map<string, WorkbenchSessionState>();
+  const announced = new Set<string>();
+  const inTurn = createSerialQueue();
+
+  async function notify(sessionId: string, text: string, more?: string): Promise<void> {
+    if (signal.aborted || !(await isNoticeEnabled(context, "EXECUTION"))) return;
+    await showNotice(context, {
+      notificationId: crypto.randomUUID(),
+      kind: "EXECUTION",
+      categoryLabel: current().t("settings.notifications.executionCategory"),
+      title: (await digitalCompanion.load(workspaceId)).name,
+      body: more ? `${text}\n${more}` : text,
+      target: { type: "TODAY_COMPANION", id: sessionId },
+    });
+  }
+
+  async function process({ sessionId, areas, sessionState }: WorkbenchChangeNotification): Promise<void> {
+    const previous = states.get(sessionId);
+    if (sessionState) states.set(sessionId, sessionState);
+    const news = sessionState && workbenchStateNews(previous, sessionState);
+    const isDone = sessionState !== undefined && shouldNotifyWorkbenchCompletion(previous, sessionState);
+    const asksForPermission = areas.includes("permissions");
+    if (!news && !isDone && !asksForPermission) return;
+    const home = await digitalCompanion.conversationPage(workspaceId);
+    if (home.sessionId !== sessionId) return;
+    const { t } = current();
+    if (isDone) await notify(sessionId, t(workbenchCompletionKey(sessionState)));
+    if (news) {
+      const question = news === "CLARIFICATION" ? await openQuestion(home.history) : undefined;
+      await notify(sessionId, t(`workbenchNotification.${news}`), question);
+    }
+    for (const { requestId, toolCall, card } of asksForPermission
+      ? await workbench.permissions(sessionId)
+      : []) {
+      if (announced.has(requestId)) continue;
+      announced.add(requestId);
+      const step = literalLine(card?.question ?? toolCall.title);
+      await notify(sessionId, t("desktop.workbench.permission.title"), step);
+    }
+  }
+
+  const unsubscribe = workbench.onChanged((change) => {
+    if (change.workspaceId !== workspaceId || change.ownerScope?.actorId !== actorId) return;
+    if (change.areas.includes("session") || change.areas.includes("permissions"))
+      void inTurn(() => process(change)).catch(ignore);
+  });
+  signal.addEventListener("abort", unsubscribe);
+}
