@@ -211,7 +211,9 @@ export const agentRuns = controlPlaneModule({
           queue.audience(id).readers,
           queue.subjectOf(id),
         );
-        const evidence = [recalled, reply.evidence].filter(Boolean).join("\n\n");
+        // Its worker tells all that it was told.
+        const isTold = reply.evidence.includes(recalled);
+        const evidence = isTold ? reply.evidence : `${recalled}\n\n${reply.evidence}`;
         return evaluateReply(plane, caller, worker, { ...reply, evidence });
       },
     })),
