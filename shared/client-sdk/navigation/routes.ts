@@ -21,6 +21,10 @@ export function withRouteParameters(route: string, parameters: Readonly<Record<s
   return formatRoute(url);
 }
 
+/** A page that opens with these words in its search field. */
+export const searchOnPage = (route: string, words: string): string =>
+  withRouteParameters(route, { search: words });
+
 export const workspaceHref = (slug: string, route: string): string => `/${encodeURIComponent(slug)}${route}`;
 
 const PAGE_NAMES = new Set(

@@ -57,7 +57,12 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   const { element, width } = useOwnWidth();
   const [mode, setMode] = useState<NoteMode>("edit");
   const [wantsLinks, setWantsLinks] = useState<boolean>();
-  const [isTreeOpen, setTreeOpen] = useState(false);
+  const [givenSearch, setGivenSearch] = useState(props.givenSearch);
+  const [isTreeOpen, setTreeOpen] = useState(givenSearch !== undefined);
+  if (props.givenSearch !== givenSearch) {
+    setGivenSearch(props.givenSearch);
+    if (props.givenSearch) setTreeOpen(true);
+  }
   const searchField = useRef<HTMLDivElement>(null);
   const actions = useStableCallbacks({
     ...entries.actions,
@@ -238,6 +243,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
       chosen={entries.chosen}
       onChosenChange={entries.setChosen}
       searchField={searchField}
+      givenSearch={givenSearch}
       draftScope={props.draftScope}
     />
   );

@@ -1,4 +1,5 @@
 import type { Locale } from "@corvane/localization";
+import type { GivenSearch } from "../components/forms/useSearchWords.ts";
 import type { AttachmentPreviewResult } from "../workAttachments/types.ts";
 import type { PersonalWikiEntry, PersonalWikiLocalSnapshot, QueryWiki, WikiDocument } from "./types.ts";
 
@@ -19,6 +20,7 @@ export interface PersonalWikiPageProps {
   readonly loadingDocument: boolean;
   readonly selectedPath?: string | undefined;
   readonly expandedPaths: readonly string[];
+  readonly givenSearch?: GivenSearch | undefined;
   readonly locale: Locale;
   /** Names the account and the workspace, with which unsaved notes go. */
   readonly draftScope: string;

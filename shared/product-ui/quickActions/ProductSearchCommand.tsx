@@ -6,10 +6,11 @@ import {
 } from "@corvane/client-sdk/navigation/resources.ts";
 import { Command } from "cmdk";
 import Search from "lucide-react/icons/search";
-import { useEffect, useState, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useState, type KeyboardEvent, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
+import { isComposing } from "../components/forms/composition.ts";
 import { useLineGuard } from "../components/forms/Input.tsx";
 import { excessError } from "../components/forms/limits.ts";
 import { TextProblem } from "../components/forms/TextProblem.tsx";
@@ -35,6 +36,8 @@ export interface PaletteCommand {
 export interface ProductSearchCommandProps {
   /** Listed below the results, where their label contains the query. */
   readonly commands: readonly PaletteCommand[];
+  /** Lead on to other pages with the same words. */
+  readonly otherSearches: (words: string) => readonly PaletteCommand[];
   readonly load: (query: string) => Promise<NavigationSearchResponse>;
   readonly onNavigate: (route: string) => void;
   readonly onClose: () => void;
@@ -51,7 +54,13 @@ const group = (title: string, items: readonly ReactNode[]) =>
   );
 
 /** The search palette; mount it to open it. */
-export function ProductSearchCommand({ commands, load, onNavigate, onClose }: ProductSearchCommandProps) {
+export function ProductSearchCommand({
+  commands,
+  otherSearches,
+  load,
+  onNavigate,
+  onClose,
+}: ProductSearchCommandProps) {
   const t = useTranslate();
   const locale = useLocale();
   const [text, setText] = useState("");
@@ -72,28 +81,51 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
   });
   const returnFocus = useReturnFocus();
   const { results = [], recent = [] } = data ?? {};
-  const needle = text.trim().toLowerCase();
-  const matching = commands.filter(({ label }) => label.toLowerCase().includes(needle));
-  const isOutdated = error === undefined && data?.query !== text.trim();
+  const words = text.trim();
+  const matching = commands.filter(({ label }) => label.toLowerCase().includes(words.toLowerCase()));
+  const elsewhere = words === "" ? [] : otherSearches(words);
+  const isOutdated = data?.query !== words;
+  const isAnswered = !isOutdated || (error !== undefined && query === words);
 
   // New results start with their first entry selected; Enter must never open one of the previous query.
-  const values = [...(isOutdated ? [] : [...results, ...recent]), ...matching].map(({ id }) => id);
+  const actions = new Map([
+    ...(isOutdated ? [] : [...results, ...recent]).map(
+      ({ id, type }) => [id, () => onNavigate(resourceRoute(type, id))] as const,
+    ),
+    ...[...matching, ...elsewhere].map(({ id, run }) => [id, run] as const),
+  ]);
+  const [first = ""] = actions.keys();
+  const among = [...actions.keys()].join();
   const [choice, setChoice] = useState<{ readonly among: string; readonly value: string }>();
-  const among = values.join();
+  const value = choice?.among === among ? choice.value : first;
+  const choose = (id: string) => {
+    onClose();
+    actions.get(id)?.();
+  };
+
+  /** For which words Enter was pressed before their results came. */
+  const [entered, setEntered] = useState<string>();
+  const isAwaited = !isOutdated && entered === words;
+  const openBest = useEffectEvent(() => choose(first));
+  useEffect(() => {
+    if (isAwaited) openBest();
+  }, [isAwaited]);
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== "Enter" || isComposing(event) || isAnswered || value !== first) return;
+    event.preventDefault();
+    setEntered(words);
+    if (!isWaiting) setQuery(words);
+  }
 
   const mark = (part: string) => highlightSearchMatches({ locale, query: data?.query ?? "", text: part });
-  const closeAnd = (action: () => void) => () => {
-    onClose();
-    action();
-  };
+  const command = ({ id, label, icon }: PaletteCommand) => (
+    <Command.Item key={id} value={id} className={itemClass} onSelect={choose}>
+      {decorativeIcon(icon, "text-muted")}
+      <span className="truncate">{label}</span>
+    </Command.Item>
+  );
   const resource = ({ id, type, title }: ResourceReference, time: string, snippet?: string) => (
-    <Command.Item
-      key={id}
-      value={id}
-      disabled={isOutdated}
-      className={itemClass}
-      onSelect={closeAnd(() => onNavigate(resourceRoute(type, id)))}
-    >
+    <Command.Item key={id} value={id} disabled={isOutdated} className={itemClass} onSelect={choose}>
       {decorativeIcon(RESOURCE_ICONS[type], "text-muted")}
       <span className="min-w-0 grow">
         <span className="block truncate">{mark(title)}</span>
@@ -119,8 +151,9 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
           shouldFilter={false}
           vimBindings={false}
           label={t("quickActions.searchTitle")}
-          value={choice?.among === among ? choice.value : (values[0] ?? "")}
-          onValueChange={(value) => setChoice({ among, value })}
+          value={value}
+          onValueChange={(next) => setChoice({ among, value: next })}
+          onKeyDown={onKeyDown}
           className="flex min-h-0 flex-col"
         >
           <div className="flex shrink-0 items-center gap-2.5 border-b border-line pr-12 pl-4 text-muted">
@@ -148,6 +181,11 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
               {errorMessage(error, { fallback: "quickActions.searchFailed" }, t)}
             </Alert>
           )}
+          {results.length + recent.length + matching.length === 0 && error === undefined && (
+            <p role="status" className="px-8 pt-5 pb-3 text-center text-balance text-muted">
+              {t(isAnswered ? "quickActions.searchEmpty" : "common.loading")}
+            </p>
+          )}
           <Command.List
             label={t("quickActions.searchResults")}
             // The arrow keys also show the line below the last result.
@@ -164,21 +202,9 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
               t("quickActions.searchRecent"),
               recent.map((each) => resource(each, each.accessedAt)),
             )}
-            {group(
-              t("quickActions.searchCommands"),
-              matching.map(({ id, label, icon, run }) => (
-                <Command.Item key={id} value={id} className={itemClass} onSelect={closeAnd(run)}>
-                  {decorativeIcon(icon, "text-muted")}
-                  <span className="truncate">{label}</span>
-                </Command.Item>
-              )),
-            )}
+            {group(t("quickActions.searchCommands"), matching.map(command))}
+            {group(t("quickActions.searchOther"), elsewhere.map(command))}
           </Command.List>
-          {results.length + recent.length + matching.length === 0 && error === undefined && (
-            <p role="status" className="px-8 pt-5 pb-8 text-center text-balance text-muted">
-              {t(isOutdated ? "common.loading" : "quickActions.searchEmpty")}
-            </p>
-          )}
           <p
             aria-hidden="true"
             className="flex shrink-0 gap-4 border-t border-line px-4 py-2 text-xs text-muted"

@@ -34,6 +34,7 @@ import type {
   WorkbenchUiResult,
 } from "@corvane/client-sdk/workbench/ui.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { GivenSearch } from "../components/forms/useSearchWords.ts";
 import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { WorkbenchRunInput } from "../../../src/shared/workbench/payloads.ts";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
@@ -328,6 +329,7 @@ export interface ProductLocalWorkbenchPageProps {
   readonly initialMcpServerId?: string | undefined;
   /** The new task begins with this connector's skill. */
   readonly initialCliConnectorId?: ManagedMcpProviderId | undefined;
+  readonly givenSearch?: GivenSearch | undefined;
   readonly onSessionChange?: (sessionId: string | undefined) => void;
 
   readonly executionLocations?: readonly WorkbenchExecutionLocation[];

@@ -1,5 +1,7 @@
 import { resourceRoute, type ResourceReference } from "@corvane/client-sdk/navigation/resources.ts";
+import { searchOnPage, WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { searchRoute } from "@corvane/product-ui/knowledge/search/filters.ts";
 import { ProductPinnedActions } from "@corvane/product-ui/quickActions/ProductPinnedActions.tsx";
 import {
   ProductSearchCommand,
@@ -16,6 +18,7 @@ import Download from "lucide-react/icons/download";
 import SquarePen from "lucide-react/icons/square-pen";
 import { use, useEffect, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { groupChatHref } from "../groupChats/routes.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useShell, useShellState } from "../shell/context.ts";
@@ -33,6 +36,18 @@ const DESTINATIONS = [
   "/feedback",
 ];
 
+/** Where else the words may stand that somebody searches for. */
+const OTHER_SEARCHES = [
+  { kind: "conversations", page: WORKBENCH_ROUTE, to: (words) => searchOnPage(WORKBENCH_ROUTE, words) },
+  { kind: "messages", page: "/group-chat", to: (searchQuery) => groupChatHref({ searchQuery }) },
+  { kind: "documents", page: "/knowledge", to: (query) => searchRoute({ query }) },
+  { kind: "notes", page: "/wiki", to: (words) => searchOnPage("/wiki", words) },
+] as const satisfies readonly {
+  readonly kind: string;
+  readonly page: string;
+  readonly to: (words: string) => string;
+}[];
+
 /** The sidebar's search and create buttons, their shortcuts, and the search palette. */
 export function DesktopQuickActions() {
   const t = useTranslate();
@@ -40,7 +55,7 @@ export function DesktopQuickActions() {
   const { role } = useWorkspace();
   const { applicationInfo } = useShell();
   const { activeRoute, destination, exiting } = useShellState();
-  const { navigatePrimaryRoute, open } = useNavigation();
+  const { navigatePrimaryRoute, open, openInWorkbench } = useNavigation();
   const { pages } = use(RegistryContext);
   const hasPage = useHasPage();
   const isOffered = useIsOffered();
@@ -97,6 +112,14 @@ export function DesktopQuickActions() {
     },
   ];
 
+  const otherSearches = (words: string): PaletteCommand[] =>
+    OTHER_SEARCHES.filter(({ page }) => isOffered(page)).map(({ kind, page, to }) => ({
+      id: `search-${kind}`,
+      label: t(`quickActions.searchOther.${kind}`, { words }),
+      icon: routeIcon(page),
+      run: () => void (page === WORKBENCH_ROUTE ? openInWorkbench : open)(to(words)),
+    }));
+
   return (
     <>
       <ProductPinnedActions
@@ -108,6 +131,7 @@ export function DesktopQuickActions() {
       {searching && (
         <ProductSearchCommand
           commands={commands()}
+          otherSearches={otherSearches}
           load={search}
           onNavigate={(route) => void open(route)}
           onClose={() => setSearching(false)}

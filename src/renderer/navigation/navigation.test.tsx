@@ -12,7 +12,7 @@ import { ResourcePinsProvider } from "./ResourcePinsProvider.tsx";
 
 const AT = "2026-05-04T08:00:00Z";
 
-test("Enter opens the best result of the typed query, never an entry of the previous one", async () => {
+test("Enter opens the best result of the typed query, also when that is still to come", async () => {
   const found = Promise.withResolvers<NavigationSearchResponse>();
   const recent = [{ id: "p1", type: "PROJECT", title: "Launch", accessedAt: AT }] as const;
   const { bridge } = fakeBridge({
@@ -36,13 +36,34 @@ test("Enter opens the best result of the typed query, never an entry of the prev
   found.resolve({
     recent: [],
     results: [{ id: "w1", type: "WORK_ITEM", title: "Budget", snippet: "TEAM-1", updatedAt: AT }],
-    hasMore: true,
   });
-  await screen.findByRole("option", { name: /TEAM-1/, selected: true });
-  expect(screen.getByRole("dialog").textContent).toContain("There are more results.");
-  await user.keyboard("{Enter}");
-  expect(navigation.open).toHaveBeenCalledWith("/issues/w1");
-  expect(screen.queryByRole("dialog")).toBeNull();
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  expect(navigation.open.mock.calls).toEqual([["/issues/w1"]]);
+});
+
+test("the palette leads on to other searches with the same words", async () => {
+  const { bridge } = fakeBridge({ navigation: { search: async () => ({ results: [], recent: [] }) } });
+  const { at, navigation } = fakeShell();
+  const registry = createRegistry([
+    { pages: { workbench: async () => () => null, groupChat: async () => () => null } },
+  ]);
+  const page = (
+    <RegistryContext value={registry}>
+      <DesktopQuickActions />
+    </RegistryContext>
+  );
+  await show(at("/inbox", page), { bridge });
+  const search = async (pick: string) => {
+    await user.keyboard("{Control>}k{/Control}");
+    await user.keyboard("invoice toner");
+    await screen.findByText("No task, project or page matches.");
+    expect(screen.queryByRole("option", { name: /documents/ })).toBeNull();
+    await user.click(screen.getByRole("option", { name: pick }));
+  };
+  await search("Search conversations for “invoice toner”");
+  expect(navigation.openInWorkbench).toHaveBeenCalledWith("/work?search=invoice+toner");
+  await search("Search messages for “invoice toner”");
+  expect(navigation.open).toHaveBeenCalledWith("/group-chat?search=invoice+toner");
 });
 
 test("the palette offers no record whose page does not exist", async () => {
@@ -50,7 +71,9 @@ test("the palette offers no record whose page does not exist", async () => {
     { id: "p1", type: "PROJECT", title: "Launch", accessedAt: AT },
     { id: "w1", type: "WORK_ITEM", title: "Budget", accessedAt: AT },
   ] as const;
-  const { bridge } = fakeBridge({ navigation: { search: async () => ({ results: [], recent }) } });
+  const { bridge } = fakeBridge({
+    navigation: { search: async () => ({ results: [], recent, hasMore: true }) },
+  });
   const registry = createRegistry([{ pages: { project: async () => () => null } }]);
   const page = (
     <RegistryContext value={registry}>
@@ -61,6 +84,7 @@ test("the palette offers no record whose page does not exist", async () => {
   await user.keyboard("{Control>}k{/Control}");
   await screen.findByRole("option", { name: /Launch/ });
   expect(screen.queryByRole("option", { name: /Budget/ })).toBeNull();
+  expect(screen.getByRole("dialog").textContent).toContain("There are more results.");
 });
 
 test('"c" asks for a new task, but not in a text field or with Control', async () => {

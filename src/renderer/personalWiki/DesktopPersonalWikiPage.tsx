@@ -3,6 +3,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductPersonalWikiPage } from "@corvane/product-ui/personalWiki/ProductPersonalWikiPage.tsx";
 import { useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useGivenSearch } from "../routes/useGivenSearch.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import {
   ExternalMarkdownWikiImportDialog,
@@ -32,6 +33,7 @@ export function DesktopPersonalWikiPage(props: DesktopPersonalWikiPageProps) {
       <ProductPersonalWikiPage
         {...page}
         snapshot={snapshot}
+        givenSearch={props.givenSearch}
         onUnsavedChange={props.onUnsavedChange}
         onAddDocumentToWiki={
           document && "sourceId" in document
@@ -65,6 +67,7 @@ export function PersonalWikiTab() {
       locale={locale}
       onNavigate={navigate}
       route={useRoute().route}
+      givenSearch={useGivenSearch()}
       workspaceId={workspaceId}
     />
   );

@@ -24,6 +24,7 @@ export interface DesktopPersonalWikiPageProps {
   readonly onNavigate: (route: string) => unknown;
   readonly presentation?: PersonalWikiPageProps["presentation"];
   readonly route: string;
+  readonly givenSearch?: PersonalWikiPageProps["givenSearch"];
   readonly workspaceId: string;
   readonly onUnsavedChange?: PersonalWikiPageProps["onUnsavedChange"];
 }

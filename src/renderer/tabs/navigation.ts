@@ -246,14 +246,19 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
       await store.apply({ kind: "close", tabId: previewTabId }, store.shown);
   }
 
-  async function navigateWorkbenchSession(sessionId: string): Promise<boolean> {
-    const route = `${WORKBENCH_ROUTE}/${encodeURIComponent(sessionId)}`;
+  /** Shows a route of the workbench in the tab that it has. */
+  async function openInWorkbench(route: string): Promise<boolean> {
     const active = activeTabOf(store.snapshot);
     if (active && !isLocalWorkbenchRoute(active.route)) store.returnTabId = active.id;
     const workbench = store.snapshot?.tabs.find((tab) => isLocalWorkbenchRoute(tab.route));
     if (!workbench) return navigateActiveTab(route);
-    return workbench.route === route ? activate(workbench.id) : store.navigateTab(workbench.id, route);
+    if (workbench.route !== route) return store.navigateTab(workbench.id, route);
+    revisit(workbench.id, route);
+    return activate(workbench.id);
   }
+
+  const navigateWorkbenchSession = (sessionId: string): Promise<boolean> =>
+    openInWorkbench(`${WORKBENCH_ROUTE}/${encodeURIComponent(sessionId)}`);
 
   function openRecordingDetail(meetingId: string): void {
     const route = `/meetings?meeting=${encodeURIComponent(meetingId)}`;
@@ -305,6 +310,7 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     openModelSettings,
     returnTo,
     returnFromAttachment,
+    openInWorkbench,
     navigateWorkbenchSession,
     openRecordingDetail,
     exitInfiniteMode,

@@ -1,5 +1,6 @@
 import { isCliMcpProvider } from "@corvane/client-sdk/connectors/managed.ts";
 import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "@corvane/client-sdk/workbench/search.ts";
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
 import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompleteBrandMark.tsx";
 import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
@@ -19,6 +20,7 @@ import { useAssistantNavigation } from "../assistantChannels/useAssistantNavigat
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
+import { useGivenSearch } from "../routes/useGivenSearch.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { useHomeOutcomes } from "../todayHome/useHomeOutcomes.ts";
 import { useWorkbenchActions } from "./actions/workbenchActions.ts";
@@ -94,6 +96,7 @@ export function WorkbenchPage() {
         initialSessionId={mcpServerId || cliConnectorId ? null : routedId}
         initialMcpServerId={mcpServerId}
         initialCliConnectorId={cliConnectorId}
+        givenSearch={useGivenSearch(WORKBENCH_SEARCH_QUERY_MAX_LENGTH)}
         onSessionChange={(id) => {
           notificationTargetChanged.emit();
           // While the route names a task that the user has left, a second link to it would change nothing.

@@ -15,6 +15,7 @@ import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.ts
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
+import { useSearchWords, type GivenSearch } from "../../components/forms/useSearchWords.ts";
 import { FileTree, type FileTreeHandle, type FileTreeRow } from "../../components/lists/FileTree.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import {
@@ -62,6 +63,7 @@ interface WikiSidebarProps {
   readonly chosen: ReadonlyMap<string, PersonalWikiEntry> | undefined;
   readonly onChosenChange: (chosen: ReadonlyMap<string, PersonalWikiEntry> | undefined) => void;
   readonly searchField: RefObject<HTMLDivElement | null>;
+  readonly givenSearch: GivenSearch | undefined;
   readonly draftScope: string;
 }
 
@@ -187,7 +189,7 @@ const SidebarHeader = memo(function SidebarHeader({
 export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki }) {
   const { wiki, actions, selectedPath, expandedPaths, onExpandedPathsChange, chosen, onChosenChange } = props;
   const [t, format] = [useTranslate(), useFormat()];
-  const [search, setSearch] = useState("");
+  const [search, setSearch] = useSearchWords(props.givenSearch, props.searchField);
   const [menu, setMenu] = useState<{ entry: PersonalWikiEntry; at: { x: number; y: number } }>();
   const list = useRef<FileTreeHandle>(null);
   const tree = useWikiTree(wiki, expandedPaths);

@@ -11,9 +11,10 @@ import Puzzle from "lucide-react/icons/puzzle";
 import Server from "lucide-react/icons/server";
 import Settings from "lucide-react/icons/settings";
 import SquarePen from "lucide-react/icons/square-pen";
-import { useState } from "react";
+import { useRef } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
+import { useSearchWords } from "../../components/forms/useSearchWords.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { SidebarItem } from "../../shell/Sidebar.tsx";
 import { useScreen, useScreenState } from "../state/screen.ts";
@@ -40,14 +41,17 @@ export function TaskSidebar() {
   const open = useScreenState((state) => state.sidebarOpen);
   const view = useScreenState((state) => state.view);
   const isNew = useScreenState(({ selectedId, pendingRun }) => selectedId === undefined && !pendingRun);
-  const [query, setQuery] = useState("");
+  const searchField = useRef<HTMLDivElement>(null);
+  const [query, setQuery] = useSearchWords(props.givenSearch, searchField, () =>
+    screen.store.set({ sidebarOpen: true }),
+  );
   return (
     <nav
       hidden={!open}
       aria-label={t("desktop.workbench.tasks")}
       className="inset-y-0 left-0 z-20 flex w-69 shrink-0 flex-col border-r border-line bg-[color-mix(in_oklab,var(--color-canvas)_60%,var(--color-surface))] select-none max-[860px]:absolute max-[860px]:shadow-overlay"
     >
-      <div className="flex shrink-0 flex-col gap-2 p-2">
+      <div ref={searchField} className="flex shrink-0 flex-col gap-2 p-2">
         <div className="flex gap-1">
           <SidebarItem
             data-guide="new-session"
