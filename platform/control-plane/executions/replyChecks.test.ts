@@ -66,7 +66,7 @@ test("a rejected reply is written once more with the reasons, and nobody ever re
   const id = ask(SANDBOX_RUNTIME_ID, ...found, SALARY, REFUSAL);
   await until(id, "SUCCEEDED");
   expect(queue.result(id).response).toContain(REFUSAL);
-  expect(await readable(id)).not.toContain("5400");
+  expect(await readable(id)).not.toContain("Eva earns");
   expect(judged).toHaveLength(2);
   // By all that it has found, also before.
   for (const prompt of judged) expect(prompt).toContain("yours, Ann");
@@ -85,7 +85,7 @@ test("a second reply that is rejected ends the work, which says why", async () =
   await report(await run(), 1, { outcome });
   await until(id, "FAILED");
   expect(queue.find(id)?.failureSafeMessage).toContain("It names a salary.");
-  expect(await readable(id)).not.toContain("5400");
+  expect(await readable(id)).not.toContain("Eva earns");
 });
 
 test("a question is judged as a reply is, and the words of work that has failed are left out", async () => {
@@ -106,7 +106,7 @@ test("a question is judged as a reply is, and the words of work that has failed 
   queue.answer(id, { response: "The first", userText: "" });
   await report(await run(), 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail: SALARY } });
   await until(id, "FAILED");
-  expect(await readable(id)).not.toContain("5400");
+  expect(await readable(id)).not.toContain("Eva earns");
 });
 
 test("why a model has failed is read also if no model can judge", async () => {
@@ -125,7 +125,7 @@ test("an older worker, which names no session, begins anew and knows why", async
   const messages = [{ kind: "THINKING" as const, content: SALARY }];
   await report(await run(), 1, { messages, outcome: { type: "SUCCEEDED", response: SALARY } });
   await until(id, "QUEUED");
-  expect(await readable(id)).not.toContain("5400");
+  expect(await readable(id)).not.toContain("Eva earns");
   expect((await run()).prompt).toContain("It names a salary.");
 });
 
