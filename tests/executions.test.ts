@@ -90,7 +90,7 @@ journey("an execution reads its input, asks its requester, and delivers what it 
   ).toBe(true);
   expect(usage).toMatchObject({ modelCalls: 5, toolCalls: 4, estimated: true });
   const conversation = JSON.stringify(provider.requests.at(-1)?.messages);
-  for (const text of ["Be exact.", "2025,42", '"content":"2025"', "Use echo"])
+  for (const text of ["Be exact.", "2025,42", String.raw`\n2025"`, "Use echo"])
     expect(conversation).toContain(text);
   const approved = ["TOOL_CALL", "APPROVAL_REQUEST", "APPROVAL_RESOLVED", "TOOL_RESULT"];
   expect(
@@ -148,7 +148,7 @@ journey(
     queue.resume(id);
     await asked(2);
     expect(provider.requests[1]?.messages.slice(1).map(({ content }) => content)).toEqual([
-      "Think hard",
+      expect.stringContaining("Think hard"),
       expect.stringContaining("Go on"),
     ]);
 

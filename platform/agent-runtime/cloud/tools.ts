@@ -85,14 +85,19 @@ const writeFile = defineTool({
   async run({ path: given, content }, { turn, permits }) {
     const name = Sandbox.of(turn).nameOf(given);
     refuseDocument(name);
-    await permits.require("change");
     const { partlyReadFiles } = turn.session;
-    await Sandbox.of(turn).revise(name, async () => {
+    const check = async () => {
       if (partlyReadFiles.has(name) && (await Sandbox.of(turn).readOld(name)).length > 0)
         throw new ToolFailure(
           "TOOL_FILE_CHANGED",
           `You have read only a part of ${name}, and the rest would be lost. Read it to its end, change passages of it instead, or take another name.`,
         );
+    };
+    // Nobody is asked about what stays anyway.
+    await check();
+    await permits.require("change");
+    await Sandbox.of(turn).revise(name, async () => {
+      await check();
       return { content };
     });
     noteWritten(turn.session, name, hash("sha256", content));

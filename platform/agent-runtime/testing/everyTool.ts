@@ -23,6 +23,7 @@ const FITTING = new Map<string, unknown>([
   ["employeeId", "ann"],
   ["copy_file.path", "copy.html"],
   ["delete_file.path", "old.html"],
+  ["edit_file.path", "old.html"],
   ["delete_file.paths", ["old.html"]],
   ["export_pdf.path", "notes.pdf"],
   ["generate_image.path", "new.png"],

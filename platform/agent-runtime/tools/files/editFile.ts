@@ -92,9 +92,9 @@ export const editFileHeader = describeTool({
 export const editFile = defineTool({
   ...editFileHeader,
   async run(input, context) {
-    const place = await authorizePath(context, input.path, "change", "edit");
+    const { session, locale } = context.turn;
     let outcome = "";
-    const { change, remark } = await reviseFile(context.turn, place, async () => {
+    const revise = async (place: Place) => {
       if (isEditedInPlace(place.path)) {
         await using file = await openFile(place.path, place.name);
         const version = versionOf(await file.stat());
@@ -102,11 +102,19 @@ export const editFile = defineTool({
         outcome = edited.text;
         return { content: edited.content, version };
       }
-      const { content: old, encoding, version } = await readWhole(place, context.turn.locale);
+      const { content: old, encoding, version } = await readWhole(place, locale);
       const edited = replacePassage(old, input, place.name);
       outcome = edited.text;
       return { content: await storeText(edited.content, encoding, place.name), version };
+    };
+    const place = await authorizePath(context, input.path, "change", "edit", undefined, async (found) => {
+      const isAsked = found.isOutside || session.approval === "always";
+      // Of a file that hasn't been read, it would tell what is in there.
+      const isRead = () =>
+        [session.knownFiles, session.partlyReadFiles].some((files) => files.has(found.path));
+      if (isAsked && isRead()) await revise(found);
     });
+    const { change, remark } = await reviseFile(context.turn, place, () => revise(place));
     return {
       text: outcome + remark,
       shown: "",

@@ -72,17 +72,18 @@ test("one question covers a folder's files, and one the new files there, until t
   expect(cardsOf(chat)).toHaveLength(3);
 });
 
-test("nobody is asked whether a file may be replaced that the agent hasn't read", async () => {
+test("nobody is asked whether a file may be replaced that the agent hasn't read, or a passage that isn't there", async () => {
   const { files } = await makeFiles();
   const [first = ""] = files;
   const copy = { tool: "copy_file", input: { source: "new.txt", path: first } };
-  const chat = await startConversation([[write(first), copy], read(first), write(first), "Done."], {
-    answer: permit("allow_once"),
-  });
+  const edit = { tool: "edit_file", input: { path: first, old: "Ida", new: "Ann" } };
+  const replies = [[write(first), copy], [read(first), edit], write(first), "Done."];
+  const chat = await startConversation(replies, { answer: permit("allow_once") });
   await writeFile(path.join(chat.cwd, "new.txt"), "new");
   await chat.prompt("Answer the letters", { requester: { locale: "en-US" } });
   const refused = expect.stringContaining("haven't read all of it");
   expect(chat.toolResults().slice(0, 2)).toEqual([refused, refused]);
+  expect(chat.toolResults()[3]).toContain("is not in");
   expect(cardsOf(chat).map((card) => card.split(" ")[0])).toEqual(["Read", "Write"]);
 });
 
