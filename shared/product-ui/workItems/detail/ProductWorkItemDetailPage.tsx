@@ -24,6 +24,7 @@ import { createCollaborationFeed } from "./activity/collaborationFeed.ts";
 import { CommentComposer } from "./activity/CommentComposer.tsx";
 import { createExecutionFeed } from "./activity/executionFeed.ts";
 import { createReferences } from "./activity/references.ts";
+import { ResultToReview } from "./activity/ResultToReview.tsx";
 import { WaitingRuns } from "./activity/WaitingRuns.tsx";
 import { Delegations } from "./Delegations.tsx";
 import { DetailHeader } from "./DetailHeader.tsx";
@@ -199,6 +200,11 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
               )}
               {allowedActions.includes("ANSWER") && (
                 <TaskQuestionCard draftOf={scope} onAnswer={ports.answerTask} />
+              )}
+              {item.status === "IN_REVIEW" && (
+                <ResultToReview
+                  onAccept={text.editable ? () => command({ command: "update", status: "DONE" }) : undefined}
+                />
               )}
               {props.preparation}
               {!isQuestion && (

@@ -7,6 +7,7 @@ import { expect, test, vi } from "vitest";
 import { createCollaborationFeed } from "./activity/collaborationFeed.ts";
 import { createExecutionFeed } from "./activity/executionFeed.ts";
 import { addKnowledgeReferences } from "./activity/knowledgeReferences.ts";
+import { latestResults } from "./activity/latestResults.ts";
 import { buildActivityRows } from "./activity/rows.ts";
 import type { CollaborationPort, ExecutionPort } from "./ports.ts";
 import { layoutWorkItemStructure } from "./relations/structureLayout.ts";
@@ -154,4 +155,24 @@ test("a document is referred to once, and too many are refused as a whole", () =
     titles: new Map([["d0:1", "New"]]),
   });
   expect(addKnowledgeReferences(draft, documents, t)).toBe(false);
+});
+
+test("what is to be reviewed is each agent's last answer since work began, or what an orchestration has made", () => {
+  const answer = (second: number, authorId: string) =>
+    comment(second, { authorId, answerSource: { attemptId: `r${second}` } });
+  const items = [answer(1, "ann"), answer(3, "ann"), answer(4, "bob"), comment(5), answer(6, "ann")];
+  const began = { type: "STATUS_CHANGED", summary: "IN_PROGRESS", occurredAt: at(2) };
+  const made = [{ runId: "flow", status: "COMPLETED", resultSummary: "Done" }];
+  const results = (comments: readonly WorkCommentItem[], changes: readonly object[]) => {
+    const page = { hasMore: false };
+    const { answers, runs } = latestResults({
+      comments: { ...page, items: comments },
+      timeline: { ...page, items: changes as never },
+      orchestrationRuns: made as never,
+    });
+    return [...answers.map((item) => item.comment.id), ...runs.map(({ runId }) => runId)];
+  };
+  expect(results(items, [began])).toEqual(["c6", "c4"]);
+  expect(results(items, [])).toEqual(["c6"]);
+  expect(results(items.slice(0, 1), [began])).toEqual(["flow"]);
 });

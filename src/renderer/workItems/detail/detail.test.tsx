@@ -253,6 +253,28 @@ test("an agent that has not begun is started beside its name", async () => {
   expect(server.started).toEqual(["writer"]);
 });
 
+test("a result that is to be reviewed is accepted at the top of its task", async () => {
+  const answer = {
+    id: "answer",
+    authorId: "analyst",
+    authorName: "Analyst",
+    authorType: "AGENT",
+    answerSource: { attemptId: "run" },
+    createdAt: "2027-01-01T00:00:00Z",
+    blocks: [{ type: "paragraph", text: "Twelve offers" }],
+    attachments: [],
+  };
+  const server = await open({
+    item: { ...ITEM, status: "IN_REVIEW" },
+    comments: [{ comment: answer, reactions: [] }],
+  });
+  const result = within(await screen.findByRole("region", { name: "To review" }));
+  result.getByText("Twelve offers");
+  await user.click(result.getByRole("button", { name: "Done" }));
+  await waitFor(() => expect(screen.queryByRole("region", { name: "To review" })).toBeNull());
+  expect(server.item.status).toBe("DONE");
+});
+
 test("a comment on a finished task starts its agents only if that is ticked", async () => {
   const server = await open({ item: { ...ITEM, status: "DONE" }, addressed: ["analyst"] });
   await user.click(await screen.findByRole("textbox", { name: "Comment" }));

@@ -77,7 +77,7 @@ function useRepeatsResults({ comment, orchestrationRuns = [] }: WorkCommentItem,
   );
 }
 
-function CommentBody({ item }: { readonly item: WorkCommentItem }) {
+export function CommentBody({ item }: { readonly item: WorkCommentItem }) {
   const t = useTranslate();
   const { comment } = item;
   const { FileCards, KnowledgeReference } = useWorkItemPorts();
