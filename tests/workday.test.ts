@@ -179,7 +179,7 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await press(ann.page, /^My work/);
   await shown(ann.page, REQUEST).click();
   const item = ann.page.locator("[data-notification-work-item]");
-  await item.getByText("Checked: The figures are right").waitFor();
+  await item.getByText("Checked: The figures are right").first().waitFor();
 
   // In the knowledge centre, the file is there for the meeting.
   await item.getByRole("button", { name: "Actions for comparison.md" }).click();

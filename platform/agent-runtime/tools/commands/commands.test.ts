@@ -495,6 +495,40 @@ test("documents that commands have written over or deleted can be had back, also
   ).toEqual(["deep/er/offer.docx", "gone.pdf", "kept.docx", "plan.docx"]);
 });
 
+test("files get other names unasked, unless one would be replaced or each change is asked about", async () => {
+  const use = (command: string) => ({ tool: "run_command", input: { command } });
+  const { cwd, prompt, runtime, toolResults } = await startConversation(
+    [
+      use("mv 'IMG 1.jpg' garden.jpg"),
+      use("mv IMG2.jpg photos && mv -n IMG3.jpg photos/gate.jpg"),
+      use("mv garden.jpg plan.txt"),
+      use("mv garden.jpg .vscode/tasks.json"),
+      "Done.",
+      use("mv garden.jpg house.jpg"),
+      "Then not.",
+    ],
+    { answer: permit("reject_once") },
+  );
+  for (const folder of ["photos", ".vscode"]) await mkdir(path.join(cwd, folder));
+  for (const name of ["IMG 1.jpg", "IMG2.jpg", "IMG3.jpg", "plan.txt"])
+    await writeFile(path.join(cwd, name), name);
+  await prompt("Give them sensible names");
+  const refused = expect.stringContaining("didn't allow");
+  expect(toolResults()).toEqual([
+    "IMG 1.jpg is garden.jpg now.",
+    "IMG2.jpg is photos/IMG2.jpg now.\nIMG3.jpg is photos/gate.jpg now.",
+    refused,
+    refused,
+  ]);
+  const [renamed] = runtime.extensions("resourceDelta");
+  expect(renamed).toMatchObject({ files: [{ path: "garden.jpg", change: "moved" }, { op: "remove" }] });
+  expect(await readFile(path.join(cwd, "plan.txt"), "utf8")).toBe("plan.txt");
+  expect(await readFile(path.join(cwd, "garden.jpg"), "utf8")).toBe("IMG 1.jpg");
+  await prompt("Another one", { approval: "always" });
+  expect(toolResults().at(-1)).toEqual(refused);
+  expect(runtime.requests).toHaveLength(3);
+});
+
 test("a folder that is gone costs only the tools that need it", async () => {
   const { cwd, prompt, toolResults } = await startConversation(
     [{ tool: "run_command", input: { command: "pwd" } }, { tool: "list_files", input: {} }, "It is gone."],

@@ -59,9 +59,12 @@ function readFind(words: readonly string[]): Looking | undefined {
   return { program: "find", paths: [pattern, ...places], options: [], lines: 0 };
 }
 
+/** The words of a command of which no shell makes anything else. */
+export const plainWords = (command: string): readonly string[] =>
+  EXPANDED.test(command.replace(QUOTED, "")) ? [] : (tokenizeShellCommand(command) ?? []);
+
 function readCommand(command: string): Looking | undefined {
-  if (EXPANDED.test(command.replace(QUOTED, ""))) return undefined;
-  const [program = "", ...given] = tokenizeShellCommand(command) ?? [];
+  const [program = "", ...given] = plainWords(command);
   if (program === "find") return readFind(given);
   const known = OPTIONS.get(program);
   const [first, second = "", ...others] = given;
@@ -195,6 +198,10 @@ const staysIn = (folder: string, command: string): boolean => {
   );
 };
 
+/** The commands of a line that are carried out one after the other, as long as they succeed. */
+export const commandsFrom = (folder: string, line: string): readonly string[] =>
+  partsOf(line, "&&").filter((each, index) => index > 0 || !staysIn(folder, each));
+
 /**
  * Answers a command that only looks at files as the tools for that do: no program starts, so nobody is asked.
  * Nothing for any other command.
@@ -206,7 +213,7 @@ export async function lookAround(
 ): Promise<ToolResult | undefined> {
   const { cwd, settings } = context.turn.session;
   const folder = settings.cloud?.directory ?? cwd;
-  const parts = partsOf(command, "&&").filter((each, index) => index > 0 || !staysIn(folder, each));
+  const parts = commandsFrom(folder, command);
   const readLook = (each: string) => (settings.cloud ? undefined : readGitLook(each));
   const commands = parts.map((each) => readLook(each) ?? readCommand(each.replace(WITHOUT_ERRORS, "")));
   // The shell goes no further when `grep` finds nothing.

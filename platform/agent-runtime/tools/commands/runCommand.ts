@@ -5,6 +5,7 @@ import { defineTool, ToolFailure } from "../tool.ts";
 import { showFilesHere } from "../files/namedFile.ts";
 import { keptModules, keptRecipes } from "../files/recipes.ts";
 import { lookAround } from "./lookAround.ts";
+import { renameFiles } from "./renameFiles.ts";
 import { RunningCommand } from "./runningCommand.ts";
 import { forgetCommands, judgeCommand } from "./sameCommand.ts";
 import { shellName } from "./shell.ts";
@@ -36,8 +37,8 @@ export const runCommand = defineTool({
   },
   title: ({ command: name }, translate) => translate("run", { name }),
   async run({ command, seconds, keepRunning = false }, context) {
-    const seen = await lookAround(command, context);
-    if (seen) return seen;
+    const done = (await lookAround(command, context)) ?? (await renameFiles(command, context));
+    if (done) return done;
     const { turn, permits } = context;
     const { session } = turn;
     const { commands } = session;

@@ -129,6 +129,21 @@ export async function isRunThere({ turn }: ToolContext, given: string): Promise<
   return !isOnOtherComputer(root, file) && steersPrograms(root, file);
 }
 
+/**
+ * A place in the working folder that may be changed unasked, unless each change is asked about. It may be free. A link is
+ * the place itself, not its target.
+ */
+export async function findOwnPlace({ turn }: ToolContext, given: string): Promise<Place | undefined> {
+  const root = await realpath(turn.session.cwd);
+  const meant = path.resolve(root, pathOf(given));
+  if (isOnOtherComputer(root, meant)) return undefined;
+  const found = await resolveLinks(root, meant, "delete");
+  const place = { path: found, name: nameFrom(root, found), isOutside: !isWithin(root, found) };
+  if (ATTACHMENTS.test(found) || (await concernOf(root, place, "change")) !== "change") return undefined;
+  if (process.platform === "win32") checkNames(place);
+  return place;
+}
+
 /** Whether it is a file of the working folder, which may be looked at unasked. */
 export async function isFileHere({ turn }: ToolContext, given: string): Promise<boolean> {
   const place = await findPlace(turn.session.cwd, given, "read").catch(() => undefined);

@@ -1,0 +1,70 @@
+import { lstat } from "node:fs/promises";
+import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
+import { findOwnPlace, type Place } from "../files/places.ts";
+import { watchRecipes } from "../files/recipes.ts";
+import { takeTurns } from "../files/takeTurns.ts";
+import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
+import { watchFolder } from "./folderChanges.ts";
+import { commandsFrom, plainWords } from "./lookAround.ts";
+
+interface Renaming {
+  readonly source: Place;
+  readonly target: Place;
+}
+
+const statOf = (file: string) => lstat(file).catch(() => undefined);
+
+/** Undefined unless the command moves one file of the folder to where nothing is. */
+async function readRenaming(command: string, context: ToolContext): Promise<Renaming | undefined> {
+  const [program, ...given] = plainWords(command);
+  const [from, to, ...others] = given.filter((word) => !/^-[nv]+$/.test(word));
+  const isPlain = program === "mv" && from && to && others.length === 0;
+  if (!isPlain || [from, to].some((word) => word.startsWith("-"))) return undefined;
+  const [source, goal] = [await findOwnPlace(context, from), await findOwnPlace(context, to)];
+  if (!source || !goal || !(await statOf(source.path))?.isFile()) return undefined;
+  const isFolder = (await statOf(goal.path))?.isDirectory() === true;
+  const inFolder = path.join(goal.path, path.basename(source.path));
+  const target = isFolder ? await findOwnPlace(context, inFolder) : goal;
+  if (!target || (await statOf(target.path)) || (!isFolder && /[\\/]$/.test(to))) return undefined;
+  return (await statOf(path.dirname(target.path)))?.isDirectory() ? { source, target } : undefined;
+}
+
+const rename = ({ source, target }: Renaming): Promise<void> =>
+  takeTurns(target.path, async () => {
+    // Somebody may have taken the name since, and would lose their file.
+    if (await statOf(target.path))
+      throw new ToolFailure("TOOL_FILE_CHANGED", `${target.name} exists by now. Take another name.`);
+    await moveWhenFree(source.path, target.path);
+  });
+
+/**
+ * Gives files of the working folder other names, as a command does that is nothing but that. Like writing there, it needs
+ * no permission unless each change is asked about. Nothing for any other command, such as one that replaces a file.
+ */
+export async function renameFiles(command: string, context: ToolContext): Promise<ToolResult | undefined> {
+  const { turn, permits, report } = context;
+  const { session } = turn;
+  const renamings: Renaming[] = [];
+  for (const each of commandsFrom(session.cwd, command)) {
+    const renaming = await readRenaming(each, context);
+    if (!renaming) return undefined;
+    renamings.push(renaming);
+  }
+  const targets = new Set(renamings.map(({ target }) => target.path));
+  if (targets.size === 0 || targets.size < renamings.length) return undefined;
+  await permits.require("change");
+  const [folder, keepRecipes] = await Promise.all([watchFolder(session.cwd), watchRecipes(session)]);
+  try {
+    for (const renaming of renamings) await rename(renaming);
+  } finally {
+    const { files } = await folder.report(turn);
+    if (files.length > 0) report({ resources: { files } });
+    await keepRecipes();
+  }
+  return {
+    text: renamings.map(({ source, target }) => `${source.name} is ${target.name} now.`).join("\n"),
+    shown: "",
+    output: { previewPaths: renamings.map(({ target }) => target.name) },
+  };
+}
