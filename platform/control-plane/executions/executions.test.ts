@@ -18,7 +18,8 @@ import { listHumanRequests } from "./humanRequests.ts";
 import { actAs } from "./queue.ts";
 import { downtime, OUTPUT_OWNER } from "./services.ts";
 import { requireExecution } from "./store.ts";
-import { activeLeaseCounters, runtimeRegistry } from "../runtimeIdentity/services.ts";
+import { countActiveLeases } from "../runtimeIdentity/registry.ts";
+import { runtimeRegistry, type RuntimeRegistration } from "../runtimeIdentity/services.ts";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startTestRunner } from "./testing/runner.ts";
 import { decideApproval, timeOutOverdue } from "./transitions.ts";
@@ -456,8 +457,11 @@ test("what an agent has begun waits for its computer, which finds it as it was",
   await report(first, 1, { approval });
   const second = await run([first.leaseId]);
   await claim([first.leaseId, second.leaseId]);
-  const [registration] = plane.service(runtimeRegistry).list(scope.workspaceId);
-  const active = () => plane.services(activeLeaseCounters)[0]?.(registration?.registrationId ?? "");
+  const active = () =>
+    countActiveLeases(
+      plane,
+      plane.service(runtimeRegistry).list(scope.workspaceId)[0] as RuntimeRegistration,
+    );
   const states = () => [asking, atWork, handedOut].map((id) => queue.find(id)?.state);
   expect(active()).toBe(3);
 
@@ -473,6 +477,9 @@ test("what an agent has begun waits for its computer, which finds it as it was",
   expect(queue.find(atWork)?.awaySince).toBe("2026-05-04T08:00:29.999Z");
   // A desktop that was restarted meanwhile can register.
   expect(active()).toBe(0);
+  // One that is back goes on with it, and doesn't leave its workspace before.
+  pass(0);
+  expect(active()).toBe(2);
 
   plane.transaction(() => decideApproval(plane, requireExecution(plane, asking), { status: "APPROVED" }));
   expect((await keepAlive(first)).approval).toMatchObject({ status: "APPROVED" });

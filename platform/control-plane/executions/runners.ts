@@ -52,7 +52,12 @@ export const runners = controlPlaneModule({
   operations: runnerOperations,
   authenticate: authenticateTask,
   provides: [
-    provide(activeLeaseCounters, (plane) => (registrationId) => countActiveLeases(plane, registrationId)),
+    provide(
+      activeLeaseCounters,
+      (plane) =>
+        (...registration) =>
+          countActiveLeases(plane, ...registration),
+    ),
     provide(taskTokenOperations, () => [
       modelOperations.listAvailableModelsV1,
       modelGatewayOperations.completeChatV1,

@@ -68,12 +68,14 @@ export const usesMigration = "ALTER TABLE logical_runtimes ADD COLUMN last_used_
 export const lastSeenAt = (registration: RuntimeRegistration): number =>
   registration.lastHeartbeatAt ?? registration.registeredAt;
 
-function toRegistration({ now }: ControlPlane, row: Record<string, unknown>): RuntimeRegistration {
+const isSilent = ({ now }: ControlPlane, registration: RuntimeRegistration): boolean =>
+  now() - lastSeenAt(registration) > OFFLINE_AFTER_MS;
+
+function toRegistration(plane: ControlPlane, row: Record<string, unknown>): RuntimeRegistration {
   const stored = { ...row, tools: JSON.parse(row["tools"] as string) as unknown } as RuntimeRegistration;
-  const isSilent = now() - lastSeenAt(stored) > OFFLINE_AFTER_MS;
   // A drain shows until it ends: the desktop must not take it for a registration that can come back.
   const canReturn = stored.readiness !== "DRAINING" && !isTerminalReadiness(stored.readiness);
-  return isSilent && canReturn ? { ...stored, readiness: "OFFLINE" } : stored;
+  return isSilent(plane, stored) && canReturn ? { ...stored, readiness: "OFFLINE" } : stored;
 }
 
 function findRegistration(plane: ControlPlane, id: string): RuntimeRegistration | undefined {
@@ -113,13 +115,12 @@ export function requireCredential(plane: ControlPlane, id: string, credential: s
   return registration;
 }
 
-export const countActiveLeases = (
-  plane: ControlPlane,
-  { registrationId, readiness }: RuntimeRegistration,
-): number =>
-  isTerminalReadiness(readiness)
-    ? 0
-    : plane.services(activeLeaseCounters).reduce((sum, count) => sum + count(registrationId), 0);
+export function countActiveLeases(plane: ControlPlane, registration: RuntimeRegistration): number {
+  const { registrationId, readiness } = registration;
+  if (isTerminalReadiness(readiness)) return 0;
+  const isAway = isSilent(plane, registration);
+  return plane.services(activeLeaseCounters).reduce((sum, count) => sum + count(registrationId, isAway), 0);
+}
 
 /** Events are about the logical runtime, so their versions go on counting across its registrations. */
 export function appendRuntimeEvent(

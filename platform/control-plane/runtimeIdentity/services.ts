@@ -83,4 +83,5 @@ export interface OriginAssertions {
 export const originAssertions = serviceKey<OriginAssertions>("originAssertions");
 
 /** An extension point for whatever leases work to runtimes. A drain ends when all of them count zero. */
-export const activeLeaseCounters = serviceKey<(registrationId: string) => number>("activeLeaseCounters");
+export const activeLeaseCounters =
+  serviceKey<(registrationId: string, isAway: boolean) => number>("activeLeaseCounters");
