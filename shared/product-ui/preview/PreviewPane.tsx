@@ -25,6 +25,7 @@ import { PreviewLoading } from "./viewers/PreviewLoading.tsx";
 import { viewerFor } from "./viewers/viewers.ts";
 
 const CONVERSION_POLL_MS = 2000;
+const TEXT = "input, textarea, [contenteditable=true]";
 
 /**
  * What another program has done to the file is read once its reader comes back to the window, or to the tab. What is
@@ -137,18 +138,35 @@ function FilePane({
 /** A file or web page beside the conversation. It fills its container. */
 export function PreviewPane(props: PreviewPaneProps) {
   const t = useTranslate();
-  const { target } = props;
+  const { target, opener, onClose } = props;
+  const pane = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (opener) pane.current?.focus({ preventScroll: true });
+  }, [opener, target]);
+  function close() {
+    onClose();
+    opener?.focus();
+  }
+  const content = { ...props, onClose: close };
   return (
     <ResourceScope {...props}>
       <section
+        ref={pane}
+        tabIndex={-1}
         aria-label={t("desktop.workbench.preview.title")}
         data-slot="preview-pane"
-        className="flex size-full min-h-0 min-w-0 flex-col bg-surface"
+        className="flex size-full min-h-0 min-w-0 flex-col bg-surface outline-none"
+        onKeyDown={(event) => {
+          const isFree = !event.defaultPrevented && !(event.target as Element).closest(TEXT);
+          if (event.key !== "Escape" || opener === undefined || !isFree) return;
+          event.stopPropagation();
+          close();
+        }}
       >
         {"url" in target ? (
-          <BrowserPane key={target.url} initialUrl={target.url} {...props} />
+          <BrowserPane key={target.url} initialUrl={target.url} {...content} />
         ) : (
-          <FilePane key={target.path} file={target} {...props} />
+          <FilePane key={target.path} file={target} {...content} />
         )}
       </section>
     </ResourceScope>

@@ -126,6 +126,11 @@ export type RequestEdits = (request: {
 
 export interface PreviewPaneProps extends ResourceProps {
   readonly target: PreviewTarget;
+  /**
+   * For a pane beside its page: the control that the user has opened it with. It gives the pane the focus, and gets that
+   * back when the pane closes. Null if the pane has opened by itself.
+   */
+  readonly opener?: HTMLElement | null;
   /** The file is read again when this changes: pass its `updatedAt` from the outputs. */
   readonly revision?: number | undefined;
   readonly renderBrowserPage?: ((props: BrowserPageProps) => ReactNode) | undefined;

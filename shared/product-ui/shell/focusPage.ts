@@ -13,8 +13,47 @@ export function focusQuietly(element: HTMLElement): void {
   element.focus({ preventScroll: true });
 }
 
+const findCanvas = () => document.querySelector<HTMLElement>('[data-slot="product-canvas"]');
+
 /** Gives the page itself the focus, without the navigation around it. */
 export function focusPage(): void {
-  const canvas = document.querySelector<HTMLElement>('[data-slot="product-canvas"]');
+  const canvas = findCanvas();
   if (canvas) focusQuietly(canvas);
+}
+
+/** Popovers and dialogs give the focus back a moment after they have gone. */
+const SETTLE_MS = 50;
+const LOOK_MS = 200;
+/** By then, most pages have loaded. */
+const LOADED_MS = 10_000;
+const LAYER = "[role=dialog], [role=alertdialog], [role=menu]";
+
+const wait = (milliseconds: number) => new Promise((resolve) => void setTimeout(resolve, milliseconds));
+
+/**
+ * Gives the page that somebody opens from elsewhere the focus, once `opening` is over. Whoever has gone on meanwhile
+ * keeps it, as does a control of the page itself.
+ */
+export async function focusOpenedPage(opening: unknown): Promise<void> {
+  const waiting = new AbortController();
+  let hasGoneOn = false;
+  for (const type of ["keydown", "pointerdown"])
+    addEventListener(type, () => (hasGoneOn = true), { capture: true, signal: waiting.signal });
+  await Promise.resolve(opening).catch(() => undefined);
+  await wait(SETTLE_MS);
+  const canvas = findCanvas();
+  const focused = document.activeElement;
+  if (canvas && !hasGoneOn && !canvas.contains(focused) && !focused?.closest(LAYER)) {
+    focusQuietly(canvas);
+    // A page with keys of its own takes it from there.
+    const until = performance.now() + LOADED_MS;
+    while (!hasGoneOn && document.activeElement === canvas && performance.now() < until) {
+      const pages = [...canvas.querySelectorAll<HTMLElement>("[data-slot=page][tabindex]")];
+      pages
+        .find((page) => page.checkVisibility({ visibilityProperty: true }))
+        ?.focus({ preventScroll: true });
+      await wait(LOOK_MS);
+    }
+  }
+  waiting.abort();
 }

@@ -21,6 +21,7 @@ import {
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { ScreenCapability } from "@corvane/product-ui/models/records.ts";
 import { withModelReferenceReturn } from "@corvane/product-ui/models/usage/referenceReturn.ts";
+import { focusOpenedPage } from "@corvane/product-ui/shell/focusPage.ts";
 import type { SignedInWorkspace } from "../../shared/identity/authState.ts";
 import { closeDeletedWorkItemTabs, returnFromRun, routeForRole } from "./hrefs.ts";
 import {
@@ -318,3 +319,25 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
 }
 
 export type TabNavigation = ReturnType<typeof createTabNavigation>;
+
+const TEXT = "input, textarea, [contenteditable=true]";
+
+/** Whoever writes beside the page, such as in a chat, goes on whatever opens there. */
+function isWriting(): boolean {
+  const focused = document.activeElement;
+  return focused?.matches(TEXT) === true && !focused.closest("[role=dialog]");
+}
+
+/** The same, and each page that is opened gets the focus. */
+export const withPageFocus = (navigation: TabNavigation, takesFocus = () => !isWriting()): TabNavigation =>
+  Object.fromEntries(
+    Object.entries(navigation).map(([name, go]) => [
+      name,
+      (...input: unknown[]) => {
+        const gets = takesFocus();
+        const opening = (go as (...values: unknown[]) => unknown)(...input);
+        if (gets) void focusOpenedPage(opening);
+        return opening;
+      },
+    ]),
+  ) as TabNavigation;

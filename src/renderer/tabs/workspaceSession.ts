@@ -14,7 +14,7 @@ import type { ShellCommand } from "../../shared/shell/types.ts";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
 import { accountOf, scopeOf } from "../app/frameState.ts";
 import { deepLinkMessage, desktopTargetForDeepLink, isEntityLink } from "./deepLinks.ts";
-import { createTabNavigation } from "./navigation.ts";
+import { createTabNavigation, withPageFocus } from "./navigation.ts";
 import { createNotificationOpener } from "./notificationOpen.ts";
 import { loadWorkspaceTabs } from "./startup.ts";
 import { shownRoute, shownTab, TabStore } from "./tabStore.ts";
@@ -40,7 +40,7 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
     confirmDiscard: confirmDocumentTabsClose,
   });
 
-  const navigation = createTabNavigation(store, {
+  const tabNavigation = createTabNavigation(store, {
     workspace,
     workspaces: () => accountOf(frame.state().auth)?.workspaces ?? [],
     async selectWorkspace(workspaceId) {
@@ -52,7 +52,11 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
       readLocalWorkbenchFirstRunGuideStep(guideScope) === FIRST_COLLABORATION_STEP ? "my-work" : "previous",
   });
 
-  const openPendingNotification = createNotificationOpener(frame, store, navigation, translate);
+  const navigation = withPageFocus(tabNavigation);
+  // The click was outside the window.
+  const notified = withPageFocus(tabNavigation, () => true);
+
+  const openPendingNotification = createNotificationOpener(frame, store, notified, translate);
 
   const pendingLinks = () => frame.state().pendingDeepLinks?.filter(isEntityLink) ?? [];
   const removeLinks = (links: readonly DeepLink[]) =>

@@ -80,6 +80,7 @@ function OpenConversation({ id, autoFocus, header }: OpenChatProps) {
 /** Beside the page while that keeps this width, else over it. */
 const MIN_PAGE_WIDTH = 560;
 const WIDTH = 400;
+const COMPOSER = "[data-slot=chat-drawer] [data-slot=chat-composer] [role=textbox]";
 
 function useCovering() {
   const [covers, setCovers] = useState(false);
@@ -100,6 +101,8 @@ export interface ProductAssistantDrawerProps {
   readonly place: ChatPlace | undefined;
   /** The reader has just opened the drawer or chosen the chat here: then they want to write. */
   readonly autoFocus: boolean;
+  /** Grows whenever a chat is asked for from outside the drawer, also the one that is open. */
+  readonly visit: number;
   readonly onPlaceChange: (place: ChatPlace | undefined) => void;
   /** Opens the same on the messages page. */
   readonly onExpand: (place: ChatPlace | undefined) => void;
@@ -108,11 +111,14 @@ export interface ProductAssistantDrawerProps {
 
 /** All chats beside any page, to answer without leaving it. */
 export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
-  const { api, recent, place, autoFocus, onPlaceChange, onExpand, onClose } = props;
+  const { api, recent, place, autoFocus, visit, onPlaceChange, onExpand, onClose } = props;
   const t = useTranslate();
   const { draftPrefix } = useRoomsScreen();
   const [covers, attach] = useCovering();
   usePanelReturnFocus("[data-slot=chat-drawer]");
+  useEffect(() => {
+    if (visit > 0) document.querySelector<HTMLElement>(COMPOSER)?.focus();
+  }, [visit]);
   const [query, setQuery] = useState("");
   const preferences = useListPreferences(draftPrefix);
   const all = recent.data && allChats(recent.data, preferences);

@@ -7,6 +7,7 @@ import { Button, type ButtonProps } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
 import { decorativeIcon, type Icon } from "../icon.tsx";
 import { menuItemClass, menuSurfaceClass } from "./menuClasses.ts";
+import { leaveTakenFocus } from "./useReturnFocus.ts";
 import { TabOverlay } from "./TabOverlay.tsx";
 
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
@@ -86,6 +87,7 @@ export function DropdownMenuContent({ className, ...rest }: Menu.DropdownMenuCon
           data-slot="dropdown-menu-content"
           sideOffset={4}
           collisionPadding={8}
+          onCloseAutoFocus={leaveTakenFocus}
           className={cn(contentClass, className)}
           {...rest}
         />

@@ -2,6 +2,7 @@ import * as PopoverPrimitive from "radix-ui/popover";
 import { cn } from "../cn.ts";
 import { keepOpenWhileComposing } from "../forms/composition.ts";
 import { menuSurfaceClass } from "./menuClasses.ts";
+import { leaveTakenFocus } from "./useReturnFocus.ts";
 import { TabOverlay } from "./TabOverlay.tsx";
 
 export const Popover = PopoverPrimitive.Root;
@@ -22,6 +23,7 @@ export function PopoverContent({ className, ...rest }: PopoverPrimitive.PopoverC
           sideOffset={4}
           collisionPadding={8}
           onEscapeKeyDown={keepOpenWhileComposing}
+          onCloseAutoFocus={leaveTakenFocus}
           className={cn(
             menuSurfaceClass,
             "max-h-(--radix-popover-content-available-height) w-72 p-3",

@@ -7,6 +7,12 @@ function findOpener(): HTMLElement | null {
   return triggerId ? document.getElementById(triggerId) : focused;
 }
 
+/** An `onCloseAutoFocus` handler: what has been opened from a popover or menu keeps the focus that it has taken. */
+export function leaveTakenFocus(event: Event): void {
+  const focused = document.activeElement;
+  if (focused && focused !== document.body) event.preventDefault();
+}
+
 /**
  * An `onCloseAutoFocus` handler that returns the focus to where it was when the calling component mounted.
  * The primitives do that only for their own trigger, and most dialogs are opened by state.

@@ -1,6 +1,6 @@
 import { typedText } from "@corvane/client-sdk/workbench/history.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
-import { useCallback, useEffect } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { Group, Panel } from "react-resizable-panels";
 import { cn } from "../../components/cn.ts";
 import { CommandText } from "../../composer/CommandText.tsx";
@@ -88,7 +88,8 @@ export function Conversation() {
   }, [screen, history, pendingRun]);
 
   const outputs = useOutputs(sessionId);
-  const onPreview = useCallback(
+  const [previewOpener, setPreviewOpener] = useState<HTMLElement | null>(null);
+  const showPreview = useCallback(
     (previewTarget: PreviewTarget) => {
       const { onPreviewRequest } = screen.props;
       if (onPreviewRequest) onPreviewRequest(previewTarget, workingDirectory(screen.state));
@@ -96,7 +97,17 @@ export function Conversation() {
     },
     [screen],
   );
-  useBrowserPreviewRequests(sessionId, outputs, onPreview);
+  const onPreview = useCallback(
+    (target: PreviewTarget) => {
+      setPreviewOpener(document.activeElement as HTMLElement | null);
+      showPreview(target);
+    },
+    [showPreview],
+  );
+  useBrowserPreviewRequests(sessionId, outputs, (target) => {
+    setPreviewOpener(null);
+    showPreview(target);
+  });
   const commandMenu = useCommandMenu(directory);
   const { commands } = commandMenu;
   const renderUserText = useCallback(
@@ -173,6 +184,7 @@ export function Conversation() {
           <PreviewPane
             {...resources}
             target={preview}
+            opener={previewOpener}
             revision={
               outputs?.files.find(({ path }) => "path" in preview && path === preview.path)?.updatedAt
             }

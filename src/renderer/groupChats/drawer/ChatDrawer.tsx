@@ -13,12 +13,13 @@ const Panel = lazyScreen(async () => (await import("./ChatDrawerPanel.tsx")).Cha
 /** The messages drawer. Notices and people's names open a chat in it. */
 export function ChatDrawer() {
   const { groupChats } = useWorkspaceBridge();
-  const [{ isOpen }, change] = useChatDrawer();
+  const [{ isOpen, visit = 0 }, change] = useChatDrawer();
   const recent = useRecentChats();
   const show = (id: string) => {
     // The answers of a worker come under the id of their conversation.
     const isConversation = recent.data?.conversations.some((each) => each.id === id);
-    change({ isOpen: true, place: { channel: isConversation ? "DIRECT" : "GROUP", id } });
+    const place = { channel: isConversation ? "DIRECT" : "GROUP", id } as const;
+    change({ isOpen: true, place, isChosen: true, visit: visit + 1 });
   };
   const write = useMutation(
     ({ id, label }: { readonly id: string; readonly label: string }) =>

@@ -13,7 +13,7 @@ export function ChatDrawerPanel() {
   const { assistant } = useWorkspaceBridge();
   const { openNewTab } = useNavigation();
   const recent = useRecentChats();
-  const [{ place, isChosen = false }, change] = useChatDrawer();
+  const [{ place, isChosen = false, visit = 0 }, change] = useChatDrawer();
   useEffect(dismissMessageToasts, []);
   return (
     <ChatProviders
@@ -31,6 +31,7 @@ export function ChatDrawerPanel() {
           recent={recent}
           place={place}
           autoFocus={isChosen}
+          visit={visit}
           onPlaceChange={(next) => change({ place: next, isChosen: true })}
           onExpand={(shown) => {
             const room = recent.data?.groupRooms.find(({ id }) => id === shown?.id);

@@ -7,8 +7,10 @@ interface DrawerState {
   readonly isOpen: boolean;
   /** Stays while the drawer is closed. */
   readonly place?: ChatPlace | undefined;
-  /** The reader chose the place in the drawer. */
+  /** The reader has asked for the place, and so wants to write there. */
   readonly isChosen?: boolean;
+  /** Grows whenever a place is asked for from outside the drawer. */
+  readonly visit?: number;
 }
 
 const CLOSED: DrawerState = { isOpen: false };
