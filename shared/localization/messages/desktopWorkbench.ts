@@ -154,10 +154,10 @@ export const desktopWorkbenchMessages = defineMessages({
     "다른 컴퓨터에 있어 그곳에서 계속할 수 있거나, 이미 삭제되었습니다.",
   ],
   "desktop.workbench.cliConnected": [
-    "运行时 {version} 已就绪",
-    "Runtime {version} is ready",
-    "ランタイム {version} 準備完了",
-    "런타임 {version} 준비됨",
+    "这台电脑已就绪",
+    "This computer is ready",
+    "このコンピューターは準備できています",
+    "이 컴퓨터가 준비되었습니다",
   ],
   "desktop.workbench.versionMismatch": [
     "运行时版本为 {installed}，需要 {required}",

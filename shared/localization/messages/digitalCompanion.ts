@@ -31,7 +31,7 @@ export const digitalCompanionMessages = defineMessages({
     "매일의 업무를 정리해서 중요한 일에 시간을 쓸 수 있게 도와주세요.",
   ],
 
-  "desktop.digitalCompanion.openChat": ["打开对话", "Open the conversation", "会話を開く", "대화 열기"],
+  "desktop.digitalCompanion.openChat": ["打开对话", "Open chat", "会話を開く", "대화 열기"],
   "desktop.digitalCompanion.openChatWith": [
     "和{name}聊聊",
     "Chat with {name}",

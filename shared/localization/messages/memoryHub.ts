@@ -52,12 +52,7 @@ export const memoryHubMessages = defineMessages({
   "memoryHub.dismissConflicts": ["知道了", "Got it", "OK", "확인"],
   "memoryHub.about": ["关于你", "About you", "あなたについて", "나에 대해"],
   "memoryHub.all": ["全部记忆", "All memories", "すべての記憶", "모든 기억"],
-  "memoryHub.empty": [
-    "它还不了解你",
-    "It doesn't know you yet",
-    "まだあなたのことを知りません",
-    "아직 나를 잘 모릅니다",
-  ],
+  "memoryHub.empty": ["还没有记忆", "No memories yet", "まだ記憶はありません", "아직 기억이 없습니다"],
   "memoryHub.emptyHint": [
     "和它聊聊，或者说“请记住……”。",
     "Talk to it, or say “remember that…”.",
