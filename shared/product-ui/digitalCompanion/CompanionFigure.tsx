@@ -26,7 +26,7 @@ export function CompanionFigure({ avatar, name, ...actions }: CompanionFigurePro
           avatar={avatar}
           className="size-18 transition-transform group-active:scale-95 motion-reduce:transition-none"
         />
-        <span className="-mt-0.5 max-w-24 truncate rounded-full border border-line bg-surface px-2 text-xs font-medium group-focus-visible:border-accent-ink">
+        <span className="-mt-1.5 max-w-24 truncate rounded-full border border-line bg-surface px-2 text-xs font-medium group-focus-visible:border-accent-ink">
           {name}
         </span>
       </span>
