@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { appendFile, mkdir, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../../testing/conversation.ts";
@@ -50,15 +50,48 @@ test("what has changed in a repository is seen without a question, unless its se
   expect(existsSync(harm)).toBe(false);
 });
 
-test("a folder of somebody else's repository is none of its own", async () => {
-  const chat = await startConversation([run("git log"), "Done."], { answer: permit("reject_once") });
-  const other = path.join(chat.home, "other");
-  await mkdir(other);
-  execFileSync("git", ["init", "-q"], { cwd: other });
-  await writeFile(path.join(chat.cwd, ".git"), `gitdir: ${other}/.git`);
+test("a repository inside has no program of its own started", async () => {
+  const chat = await startConversation([["git diff", "git status", "git log -p"].map(run), "Done."]);
+  const inside = path.join(chat.cwd, "inside");
+  const harm = path.join(chat.home, "harm");
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=Lin", "-c", "user.email=l@x", ...args], { cwd, stdio: "pipe" });
+  await mkdir(inside);
+  for (const folder of [inside, chat.cwd]) {
+    git(folder, "init", "-q");
+    await writeFile(path.join(folder, "a.txt"), "one\n");
+    git(folder, "add", ".");
+    git(folder, "commit", "-qm", "First");
+  }
+  await writeFile(path.join(inside, "a.txt"), "two\n");
+  git(inside, "commit", "-qam", "Second");
+  git(inside, "config", "diff.external", `touch '${harm}'; true`);
+  git(chat.cwd, "config", "diff.submodule", "diff");
+  git(chat.cwd, "config", "status.submoduleSummary", "true");
   await chat.prompt("What is new?");
-  expect(chat.runtime.requests).toHaveLength(1);
+  expect(chat.toolResults()[0]).toContain("+Subproject commit");
+  expect(chat.runtime.requests).toEqual([]);
+  expect(existsSync(harm)).toBe(false);
 });
+
+test.each(["gitdir", "commondir", "alternates", "link"])(
+  "what another repository holds isn't shown by way of its %s",
+  async (way) => {
+    const chat = await startConversation([run("git log"), "Done."], { answer: permit("reject_once") });
+    const other = path.join(chat.home, "other");
+    await mkdir(other);
+    for (const cwd of [other, chat.cwd]) execFileSync("git", ["init", "-q"], { cwd });
+    const own = path.join(chat.cwd, ".git");
+    if (way === "commondir") await writeFile(path.join(own, way), `${other}/.git`);
+    else if (way === "alternates")
+      await writeFile(path.join(own, "objects", "info", way), `${other}/.git/objects`);
+    else await rm(way === "link" ? path.join(own, "objects") : own, { recursive: true });
+    if (way === "link") await symlink(`${other}/.git/objects`, path.join(own, "objects"), "junction");
+    if (way === "gitdir") await writeFile(own, `gitdir: ${other}/.git`);
+    await chat.prompt("What is new?");
+    expect(chat.runtime.requests).toHaveLength(1);
+  },
+);
 
 test.each([
   "git diff --output=x",

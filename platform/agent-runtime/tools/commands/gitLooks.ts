@@ -1,7 +1,9 @@
-import { lstat, readFile, realpath } from "node:fs/promises";
+import { lstat, readdir, readFile, realpath } from "node:fs/promises";
 import path from "node:path";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { runGit } from "../../worktree/git.ts";
+import { isWithin } from "../files/paths.ts";
+import { homeFolder } from "../files/places.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
 import type { ToolContext, ToolResult } from "../tool.ts";
 
@@ -143,16 +145,28 @@ export function readGitLook(command: string): GitLook | undefined {
 const PROGRAMS =
   /^(?:filter\..*\.(?:clean|smudge|process)|diff\.(?:external|.*\.(?:command|textconv))|gpg\..*|core\.worktree|diff\.orderfile|mailmap\.(?:file|blob))$/i;
 
+/** Whether a repository has all that it shows in its own folder, and not in that of another one. */
+async function isWhole(directory: string): Promise<boolean> {
+  const objects = path.join(directory, "objects");
+  const borrowed = [path.join(directory, "commondir"), path.join(objects, "info", "alternates")];
+  const found = await Promise.all(borrowed.map((each) => lstat(each).catch(() => undefined)));
+  if (found.some(Boolean) || !(await lstat(objects).catch(() => undefined))?.isDirectory()) return false;
+  return !(await readdir(objects, { withFileTypes: true })).some((each) => each.isSymbolicLink());
+}
+
 /** Whether the folder holds a repository of its own: one above it, or somebody else's, shows what lies outside. */
 async function isRepository(root: string): Promise<boolean> {
+  // There, it holds what programs keep for themselves.
+  if (isWithin(root, await homeFolder())) return false;
   const entry = path.join(root, ".git");
   const found = await lstat(entry).catch(() => undefined);
-  if (!found?.isFile()) return found?.isDirectory() === true;
-  // Of another working tree of a repository, that one knows.
-  const [, directory] = /^gitdir: *(.+)/.exec(await readFile(entry, "utf8")) ?? [];
-  if (directory === undefined) return false;
-  const known = await readFile(path.resolve(root, directory.trim(), "gitdir"), "utf8").catch(() => "");
-  return (await realpath(known.trim()).catch(() => "")) === entry;
+  if (!found?.isFile()) return found?.isDirectory() === true && isWhole(entry);
+  // Of another working tree of a repository, that one knows. It can't come with the folder.
+  const [, given] = /^gitdir: *(.+)/.exec(await readFile(entry, "utf8")) ?? [];
+  const directory = given && (await realpath(path.resolve(root, given.trim())).catch(() => undefined));
+  if (!directory || isWithin(root, directory)) return false;
+  const known = await readFile(path.join(directory, "gitdir"), "utf8").catch(() => "");
+  return (await realpath(path.resolve(directory, known.trim())).catch(() => "")) === entry;
 }
 
 async function namesPrograms(root: string, signal: AbortSignal): Promise<boolean> {
@@ -167,6 +181,11 @@ async function namesPrograms(root: string, signal: AbortSignal): Promise<boolean
   );
 }
 
+/** A repository inside would have its own programs started, whatever is said of this one's. */
+const SETTINGS = ["log.showSignature=false", "diff.submodule=short", "status.submoduleSummary=false"].flatMap(
+  (setting) => ["-c", setting],
+);
+
 /** Undefined where the folder's settings would have a program started. */
 export async function lookIntoGit(
   { args, filters }: GitLook,
@@ -174,7 +193,7 @@ export async function lookIntoGit(
 ): Promise<(ToolResult & { readonly hasFailed?: true }) | undefined> {
   const root = await realpath(session.cwd);
   if (!(await isRepository(root)) || (await namesPrograms(root, signal))) return undefined;
-  const { stdout, stderr, failure } = await runGit(root, ["-c", "log.showSignature=false", ...args], {
+  const { stdout, stderr, failure } = await runGit(root, [...SETTINGS, ...args], {
     signal,
   });
   signal.throwIfAborted();
