@@ -3,7 +3,9 @@ import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { actAs } from "../../../platform/control-plane/executions/queue.ts";
+import { createAccount } from "../../../platform/control-plane/login/accounts.ts";
 import { workItemRecords } from "../../../platform/control-plane/workItems/services.ts";
+import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import { lost, testDesktops } from "../../main/identity/auth/testing/desktops.ts";
 import type { MomentWorkRecord } from "../../main/digitalCompanion/home/momentWork.ts";
 import { TodayMomentArtworkReads } from "../../main/todayHome/moments/artworkReads.ts";
@@ -30,8 +32,11 @@ async function setUp() {
     });
   const moments = start();
   const records = plane.service(workItemRecords);
-  const caller = actAs(plane, { workspaceId: id, actorId, locale: "en-US" });
-  records.create(caller, { title: "Report", status: "DONE" });
+  const by = (memberId: string) => actAs(plane, { workspaceId: id, actorId: memberId, locale: "en-US" });
+  const colleague = createAccount(plane, "colleague@example.com").id;
+  joinWorkspace(plane, id, colleague, "MEMBER");
+  // Nobody is told of what they have done themselves.
+  records.update(by(colleague), records.create(by(actorId), { title: "Report" }), { status: "DONE" });
   await moments.refreshTodayMoments(id, "en-US");
   const { items } = await moments.listTodayMoments(id, { locale: "en-US" });
   return { plane, network, identity, signedIn, state, id, start, moments, postId: items[0]?.id ?? "" };
