@@ -110,6 +110,7 @@ test("lists are searched by words in any order and case, with or without accents
   const text = "Übersicht Verträge Müller 2026 · 合同（上海） · Ёлка";
   expect(found.filter((query) => !holdsWords(text, query))).toEqual([]);
   expect(holdsWords(text, "Müller 2027")).toBe(false);
+  expect(holdsWords("계획 がん Zürich.pdf".normalize("NFD"), "zürich がん 계획")).toBe(true);
   const plans = ["Our plan B", "b2: a plan", "The plan of a job", "方案B plan"];
   expect(plans.filter((plan) => holdsWords(plan, "b plan"))).toEqual([plans[0], plans[1], plans[3]]);
 });

@@ -1,4 +1,5 @@
-const HAS_ACCENTS = /[\u0300-\u036F\u00C0-\u024F\u0400-\u045F\u1E00-\u1EFF]/;
+/** Or letters in parts, as in names from a Mac, also of Korean and Japanese ones. */
+const HAS_ACCENTS = /[\u0300-\u036F\u3099\u309A\u00C0-\u024F\u0400-\u045F\u1100-\u11FF\u1E00-\u1EFF]/;
 
 /** Few keyboards have the letters of all colleagues' names: a search for "Jose" means José, too. */
 export const withoutAccents = (text: string): string =>

@@ -401,7 +401,9 @@ test("searches find what people read, also in messages from before, and nothing 
   const { id } = await room();
   const { message: sent } = await ada.api.sendGroupChatMessageV1(
     id,
-    message(`[@Ben Groß](mention://member/${ben.actorId}) ÄRGER: the **total** [budget](https://a.example)`),
+    message(
+      `[@Ben Groß](mention://member/${ben.actorId}) ${"ÄRGER".normalize("NFD")}: the **total** [budget](https://a.example)`,
+    ),
   );
   const lunch = { content: "Lunch at noon", publishMode: "GROUP", fileIds: [] } as const;
   await ada.api.publishGroupChatAnnouncementV1(id, '"1"', { ...lunch, clientMessageId: "lunch" });

@@ -19,7 +19,7 @@ export function searchTextOf({ senderType, senderId, senderName, ...message }: S
   const sender = senderType === "SYSTEM" ? [] : [{ label: senderName, type: senderType, targetId: senderId }];
   const text = groupChatMessageSearchText({ senderType, senderId, content: shown, sequence }, sender);
   // Nobody sees a message's number, and a short one would be found in every room.
-  return text.replace(/ \d+$/, "");
+  return text.replace(/ \d+$/, "").normalize("NFC");
 }
 
 /** How far into a message lists show it from its beginning. */
@@ -41,7 +41,7 @@ export function matchingPart(
   query: string,
 ): string {
   const isRecord = readContent(content).kind === "record";
-  const text = readableContent(content, details.mentions ?? [], { task: "" });
+  const text = readableContent(content, details.mentions ?? [], { task: "" }).normalize("NFC");
   const folded = foldedQuery(text);
   const match =
     [query, ...query.split(/\s+/)].map((each) => positionOf(folded, each)).find((at) => at >= 0) ?? -1;
@@ -51,5 +51,6 @@ export function matchingPart(
   return text.slice(match - paragraph < SHOWN_LENGTH ? paragraph : match - SHOWN_LENGTH / 2).trim();
 }
 
-/** How a query has to be written to be found there. */
-export const foldedQuery = (query: string): string => query.trim().toLocaleLowerCase("zh-CN");
+/** How a query has to be written to be found there. Names from a Mac have an "ü" in two parts. */
+export const foldedQuery = (query: string): string =>
+  query.trim().normalize("NFC").toLocaleLowerCase("zh-CN");

@@ -123,6 +123,8 @@ export const groupChatMigrations: Readonly<Record<string, Migration>> = {
   // Gives the first participants of a room without sorting all of them.
   "order-participants": "CREATE INDEX chat_participants_in_order ON chat_participants (room_id)",
   "add-search-texts": addSearchTexts,
+  "search-composed-letters":
+    "UPDATE chat_messages SET search_text = composed(search_text) WHERE search_text <> composed(search_text)",
 };
 
 export interface Room {

@@ -12,5 +12,6 @@ export function connectDatabase(file: string, options: DatabaseSyncOptions = {})
     Number(holdsWords(String(text ?? ""), String(query))),
   );
   database.function("without_accents", { deterministic: true }, (text) => withoutAccents(String(text)));
+  database.function("composed", { deterministic: true }, (text) => String(text).normalize("NFC"));
   return database;
 }

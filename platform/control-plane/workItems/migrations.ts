@@ -180,4 +180,7 @@ export const workItemMigrations: Readonly<Record<string, Migration>> = {
     CREATE INDEX unfinished_work ON executions (work_item_id)
       WHERE record ->> 'finishedAt' IS NULL AND work_item_id IS NOT NULL;
     CREATE INDEX work_triggers_failed ON work_triggers (record ->> '$.requester.actorId') WHERE failed`,
+
+  "search-composed-letters": `
+    UPDATE work_items SET search_text = without_accents(search_text) WHERE search_text <> without_accents(search_text)`,
 };

@@ -17,7 +17,7 @@ import type {
 } from "@corvane/client-sdk/todayHome/moments/workItemActions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
-import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
+import { holdsWords, nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
@@ -116,10 +116,7 @@ export function attachmentChoices(
 ): MomentsPage<TodayMomentAttachmentChoice> {
   requireMoment(plane, caller, postId);
   const item = plane.service(workItemRecords).get(caller, targetId);
-  const wanted = search.toLowerCase();
-  const matching = attachmentsOf(plane, caller, item).filter(({ fileName }) =>
-    fileName.toLowerCase().includes(wanted),
-  );
+  const matching = attachmentsOf(plane, caller, item).filter(({ fileName }) => holdsWords(fileName, search));
   return slicePage(matching, request);
 }
 

@@ -20,8 +20,9 @@ function foldCase(text: string, locale: string): string {
 }
 
 /** The text with every occurrence of the query in a `mark`, or else of its words: searches find those, too. */
-export function highlightSearchMatches({ locale, query, text: whole, lead = Infinity }: Search): ReactNode {
-  const needle = foldCase(query, locale);
+export function highlightSearchMatches({ locale, query, text: given, lead = Infinity }: Search): ReactNode {
+  // Names from a Mac have an "ü" in two parts.
+  const [whole, needle] = [given.normalize("NFC"), foldCase(query.normalize("NFC"), locale)];
   const isWhole = foldCase(whole, locale).includes(needle);
   // A letter of its own would be marked in every other word.
   const needles = isWhole ? [needle] : needle.split(/\s+/).filter((word) => !/^[a-z]$/.test(word));

@@ -15,6 +15,7 @@ test.each([
   ["aa", "aaa", "<mark>aa</mark>a"],
   ["b", "İbc", "İ<mark>b</mark>c"],
   ["", "abc", "abc"],
+  ["ü", "Zu\u0308rich", "Z<mark>ü</mark>rich"],
   ["plan q3", "The Q3 plan (a.b)", "The <mark>Q3</mark> <mark>plan</mark> (a.b)"],
   ["(a.b", "x(a.b)", "x<mark>(a.b</mark>)"],
 ])("%j is highlighted in %j", (query, text, markup) => {

@@ -1,3 +1,4 @@
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import Archive from "lucide-react/icons/archive";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import Folder from "lucide-react/icons/folder";
@@ -70,7 +71,7 @@ export function ArchivedTasks({
       },
     keepPrevious: true,
   });
-  const projects = archivedProjects.filter((path) => path.toLowerCase().includes(query.toLowerCase()));
+  const projects = archivedProjects.filter((path) => holdsWords(path, query));
   const report = (error: unknown) => void productToast.error(actions.errorMessage(error));
 
   function restore(session: LocalWorkbenchSession) {
