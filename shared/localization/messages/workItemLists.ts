@@ -25,6 +25,18 @@ export const workItemListMessages = defineMessages({
   ],
   "workItems.list.openInTab": ["在新标签页中打开", "Open in a new tab", "新しいタブで開く", "새 탭에서 열기"],
   "workItems.list.hint.move": ["切换", "Move", "移動", "이동"],
+  "workItems.list.selectedOf": [
+    "已选 {total} 项中的 {count} 项",
+    "{count} of {total} selected",
+    "{total} 件中 {count} 件を選択中",
+    "{total}개 중 {count}개 선택됨",
+  ],
+  "workItems.list.selectAll": [
+    "选择全部 {total} 项",
+    "Select all {total}",
+    "{total} 件すべてを選択",
+    "{total}개 모두 선택",
+  ],
   "workItems.list.partialLanes": [
     "泳道只包含已加载的 {count} 项任务",
     "The lanes show the {count} tasks loaded so far",

@@ -73,6 +73,10 @@ export function SelectionBox({ item: { id, title, allowedActions } }: { readonly
 
 interface BulkActionsProps {
   readonly count: number;
+  /** Where "Select all" takes only the rows that have loaded, and there are more. */
+  readonly rest?:
+    | { readonly total: number; readonly busy: boolean; readonly onSelect: () => void }
+    | undefined;
   readonly busy: boolean;
   readonly labels: readonly WorkItemLabel[];
   readonly filters: WorkFilterChoices;
@@ -83,7 +87,7 @@ interface BulkActionsProps {
 
 /** Takes the place of the list's filters while items are selected. */
 export function BulkActions(props: BulkActionsProps) {
-  const { count, busy, labels, filters, port, onApply, onClear } = props;
+  const { count, rest, busy, labels, filters, port, onApply, onClear } = props;
   const t = useTranslate();
   const update = (patch: WorkItemUpdateInput) => onApply((id) => port.update(id, patch));
   const button = (icon: Icon, label: string) => (
@@ -110,9 +114,16 @@ export function BulkActions(props: BulkActionsProps) {
   return (
     <Toolbar end={<IconButton icon={X} label={t("common.clear")} onClick={onClear} />}>
       <span role="status" className="mr-2 flex items-center gap-2 font-medium whitespace-nowrap">
-        {t("common.selectedCount", { count })}
+        {rest
+          ? t("workItems.list.selectedOf", { count, total: rest.total })
+          : t("common.selectedCount", { count })}
         {busy && <Spinner />}
       </span>
+      {rest && (
+        <Button tone="ghost" busy={rest.busy} disabled={busy} onClick={rest.onSelect}>
+          {t("workItems.list.selectAll", { total: rest.total })}
+        </Button>
+      )}
       {menu(CircleDashed, t("workItems.field.status"), workStatusChoices(t), (status) => update({ status }))}
       {menu(SignalMedium, t("workItems.field.priority"), workPriorityChoices(t), (priority) =>
         update({ priority }),

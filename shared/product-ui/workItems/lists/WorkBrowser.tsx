@@ -16,7 +16,7 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Page } from "../../components/layout/Page.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useBatch } from "../../data/useBatch.ts";
-import type { Mutation } from "../../data/useMutation.ts";
+import { useMutation, type Mutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { BulkActions, toggleKey, WorkSelectionContext, type WorkBulkPort } from "./BulkActions.tsx";
 import { ChangeWorkItemContext, type WorkItemChange } from "./context.ts";
@@ -24,7 +24,14 @@ import { KeyHints } from "../../components/lists/KeyHints.tsx";
 import { useListDetail } from "./useListDetail.ts";
 import { WORK_LIST_ERRORS, WORK_VIEW_COMPONENTS } from "./views.tsx";
 import { WorkListArea, type WorkLinkActions } from "./WorkListArea.tsx";
-import { sumCounts, useWorkSummary, WORK_LISTS, workQueryOf, type WorkSource } from "./workSource.ts";
+import {
+  listAllIds,
+  sumCounts,
+  useWorkSummary,
+  WORK_LISTS,
+  workQueryOf,
+  type WorkSource,
+} from "./workSource.ts";
 import { WorkToolbar, type WorkFilterChoices } from "./WorkToolbar.tsx";
 
 export interface WorkBrowserPorts extends WorkLinkActions {
@@ -73,7 +80,14 @@ export function WorkBrowser(props: WorkBrowserProps) {
     errors: props.bulk?.errors,
   });
   const selected = [...selection.keys];
-  const clearSelection = () => selection.onChange(new Set());
+  const selectAll = useMutation(() => listAllIds(source, query), {
+    errors: WORK_LIST_ERRORS,
+    onSuccess: selection.onChange,
+  });
+  function clearSelection() {
+    selectAll.reset();
+    selection.onChange(new Set());
+  }
 
   function content() {
     if (!counts && summary.error !== undefined)
@@ -121,6 +135,11 @@ export function WorkBrowser(props: WorkBrowserProps) {
           {props.bulk && selected.length > 0 ? (
             <BulkActions
               count={selected.length}
+              rest={
+                state.view === "table" && total !== undefined && selected.length < total
+                  ? { total, busy: selectAll.isPending, onSelect: selectAll.mutate }
+                  : undefined
+              }
               busy={batch.isPending}
               labels={summary.data?.labels ?? []}
               filters={filters}

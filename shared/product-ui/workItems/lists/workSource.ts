@@ -24,6 +24,19 @@ export interface WorkSearch {
   readonly changes: readonly WorkItemChange[];
 }
 
+/** Of all matches, also those that no page has loaded yet. */
+export async function listAllIds(source: WorkSource, query: Partial<WorkMonitorQuery>): Promise<Set<string>> {
+  const ids = new Set<string>();
+  let cursor: string | undefined;
+  do {
+    // oxlint-disable-next-line no-await-in-loop -- one page after the other
+    const { items, nextCursor } = await source.loadPage({ ...query, limit: 100, cursor });
+    for (const { id } of items) ids.add(id);
+    cursor = nextCursor;
+  } while (cursor);
+  return ids;
+}
+
 export const workQueryOf = ({ view: _view, workItem: _workItem, ...query }: WorkListState) => query;
 
 /** The matches by status, and the workspace's labels. */

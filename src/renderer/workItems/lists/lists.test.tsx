@@ -331,3 +331,25 @@ test("a batched list reveals more only at its very end", async () => {
   });
   expect(shown).toEqual([20, 40, 45]);
 });
+
+test("where not all tasks have loaded, “Select all” says so, and takes the others with one more click", async () => {
+  const items = Array.from({ length: 120 }, (_, index) => item(index));
+  await open("/my-issues?view=table", <DesktopWorkspaceTaskMonitorPage />, {
+    workItems: {
+      search(_, { cursor, limit = 50 }) {
+        const start = Number(cursor ?? 0);
+        const end = start + limit;
+        return {
+          items: items.slice(start, end),
+          statusCounts: { TODO: items.length },
+          ...(end < items.length && { nextCursor: String(end) }),
+        };
+      },
+    },
+  });
+  await user.click(await screen.findByRole("checkbox", { name: "Select all" }));
+  screen.getByText("50 of 120 selected");
+  await user.click(screen.getByRole("button", { name: "Select all 120" }));
+  await screen.findByText("120 selected");
+  expect(screen.queryByRole("button", { name: "Select all 120" })).toBeNull();
+});
