@@ -197,9 +197,12 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     const { shell } = this.#collaborators;
     const url = workbenchBrowserExternalUrl(input);
     if (url) return shell.opener.openUrl(url);
-    return this.#withResource(cwd, bookmark, input, (resource) =>
-      openOrReveal(shell, resource.path).catch(failedToOpen),
-    );
+    return this.#withResource(cwd, bookmark, input, async (resource) => {
+      // A copy's path is some 140 characters longer, and Excel opens none above 218.
+      const original =
+        shell.application.platform === "win32" ? await this.#originalPath(cwd, resource) : undefined;
+      await openOrReveal(shell, original ?? resource.path).catch(failedToOpen);
+    });
   }
 
   copy(cwd: string, bookmark: string, input: string): Promise<void> {
@@ -209,15 +212,13 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     );
   }
 
-  /** Shows the file that a copy came from. Only the user's own attachment may lie outside the directory. */
+  /** Shows the file that a copy came from. */
   reveal(cwd: string, bookmark: string, input: string): Promise<void> {
-    const { attachments, shell } = this.#collaborators;
+    const { shell } = this.#collaborators;
     return this.#withResource(cwd, bookmark, input, async (resource) => {
-      const source = isDelivery(resource.relativePath)
-        ? (await this.#sourceOf(cwd, resource))?.path
-        : await attachments?.resolveRevealPath(resource.path);
+      const original = await this.#originalPath(cwd, resource);
       // Best effort: there may be no file manager.
-      await shell.opener.revealPath(source ?? resource.path).catch(() => undefined);
+      await shell.opener.revealPath(original ?? resource.path).catch(() => undefined);
     });
   }
 
@@ -258,6 +259,13 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
       const current = (await this.#collaborators.attachments?.currentPath(cwd, input)) ?? input;
       return operation(await resolveWorkbenchResource(cwd, current));
     });
+  }
+
+  /** Where a copy came from. Only the user's own attachment may lie outside the directory. */
+  async #originalPath(cwd: string, copy: ResolvedWorkbenchResource): Promise<string | undefined> {
+    return isDelivery(copy.relativePath)
+      ? (await this.#sourceOf(cwd, copy))?.path
+      : this.#collaborators.attachments?.resolveRevealPath(copy.path);
   }
 
   async #sourceOf(cwd: string, copy: ResolvedWorkbenchResource) {

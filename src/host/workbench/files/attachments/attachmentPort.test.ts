@@ -50,7 +50,7 @@ async function setUp() {
 }
 
 test("picked files are copied apart, for their owner and folder only", async () => {
-  const { attachments, resources, cwd, at, write, read, dialogs, opener } = await setUp();
+  const { attachments, resources, cwd, at, write, read, application, dialogs, opener } = await setUp();
   expect(await attachments.pick(cwd)).toEqual([]);
   dialogs.open.mockResolvedValue([await write("one/a.md", "one"), await write("two/a.md", "two")]);
   const staged = await asOwner(ann, () => attachments.pick(cwd));
@@ -65,6 +65,11 @@ test("picked files are copied apart, for their owner and folder only", async () 
     expect(JSON.stringify([staged, resolved])).not.toContain(at("one"));
     await resources.reveal(cwd, "", staged[0]!.path);
     expect(opener.revealPath.mock.calls).toEqual([[at("one/a.md")]]);
+    application.platform = "darwin";
+    await resources.open(cwd, "", staged[0]!.path);
+    application.platform = "win32";
+    await resources.open(cwd, "", staged[0]!.path);
+    expect(opener.openPath.mock.calls).toEqual([[path.join(cwd, staged[0]!.path)], [at("one/a.md")]]);
     await expect(attachments.resolve(at("one"), ids)).rejects.toThrow(DENIED);
 
     await writeFile(path.join(cwd, staged[0]!.path), "resized");
