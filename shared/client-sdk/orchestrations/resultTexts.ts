@@ -14,7 +14,7 @@ import {
   type ValueRecord,
 } from "../validation/values.ts";
 import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
-import { answerText, dataText, memberNames, valueText } from "./typedValues.ts";
+import { answerText, cellText, dataText, memberNames, valueText } from "./typedValues.ts";
 
 /**
  * Models are told where each of a list's texts ends, people read them one below the other. Who is asked reads rows as a
@@ -140,7 +140,7 @@ export function readableText(value: unknown, reading: Reading): string {
     // Models read data as such.
     const row = isRecord(value) && kindOf ? Object.entries(value) : [];
     if (row.length > 0 && row.every(([, each]) => each === null || typeof each !== "object"))
-      return row.map(([name, each]) => labelledText(name, valueText(each))).join("\n\n");
+      return row.map(([name, each]) => labelledText(name, cellText(each))).join("\n\n");
     // Rows, and why others were refused.
     if (Array.isArray(value) && value.some(isString))
       return join([value.filter((each) => !isString(each)), ...value.filter(isString)]);

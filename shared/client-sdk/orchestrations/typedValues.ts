@@ -141,3 +141,7 @@ export const dataText = (value: unknown): string => toolText(value) ?? valueText
 /** How a stored value stands in a text field. */
 export const valueText = (value: unknown): string =>
   value === undefined || value === null ? "" : isString(value) ? value : JSON.stringify(value);
+
+/** How it stands where only people read it: they know nothing of 0.30000000000000004. */
+export const cellText = (value: unknown): string =>
+  valueText(typeof value === "number" && !Number.isInteger(value) ? Number(value.toPrecision(15)) : value);

@@ -91,10 +91,10 @@ const BODY_KEYS = ["body", "content", "text", "summary", "description", "snippet
 const LINK_KEYS = ["url", "link", "href"];
 const LIST_KEYS = ["items", "results", "records", "rows", "list", "data"];
 
-/** Whole numbers may be an order's or a year's, so they stay as they are. */
+/** Whole numbers may be an order's or a year's, so they stay as they are. Behind 15 digits stands what calculating left over. */
 function displayValue(value: unknown, locale: Locale): string {
   if (typeof value === "number" && !Number.isInteger(value))
-    return value.toLocaleString(locale, { maximumFractionDigits: 20 });
+    return value.toLocaleString(locale, { maximumSignificantDigits: 15 });
   return isString(value) ? value : value === null || value === undefined ? "" : JSON.stringify(value);
 }
 

@@ -69,11 +69,11 @@ test("what an answer says beside its list is told, too", () => {
 
 test("an order's number stays as it is", () => {
   const { records } = buildResultPresentation(
-    [{ order: 4500123, year: 2026, price: 1234.5 }],
+    [{ order: 4500123, year: 2026, price: 1234.5, share: 0.1 + 0.2 }],
     undefined,
     "en-US",
   );
-  expect(records[0]?.fields.map(({ value }) => value)).toEqual(["4500123", "2026", "1,234.5"]);
+  expect(records[0]?.fields.map(({ value }) => value)).toEqual(["4500123", "2026", "1,234.5", "0.3"]);
 });
 
 test("what a newer control plane says of a result that lacks something is read, too", () => {

@@ -1,4 +1,4 @@
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { cellText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { markdownTable } from "./blocks.ts";
 
@@ -15,6 +15,6 @@ export function rowsTable(value: unknown): string | undefined {
   if (!Array.isArray(rows) || rows.length === 0 || !rows.every(isRow)) return undefined;
   const columns = [...new Set(rows.flatMap((row: object) => Object.keys(row)))];
   const cellsOf = (row: unknown) =>
-    columns.map((column) => valueText(valueAt(row, column)).replace(/\s*\n\s*/g, " "));
+    columns.map((column) => cellText(valueAt(row, column)).replace(/\s*\n\s*/g, " "));
   return markdownTable([columns, ...rows.map(cellsOf)]);
 }
