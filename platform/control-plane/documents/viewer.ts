@@ -72,13 +72,7 @@ export function renderViewer(
     "Content-Security-Policy": POLICY,
   });
   const translate = createTranslator(requestLocale(response.req.headers));
-  if (grid) {
-    const drawings = translate("documentPreview.withoutDrawings");
-    const comments = translate("documentPreview.withoutComments");
-    const cut = translate("documentPreview.cutSheet");
-    const sheets = translate("documentPreview.cutWorkbook");
-    return void response.end(withWorkbookNotices(grid, { drawings, comments, cut, sheets }));
-  }
+  if (grid) return void response.end(withWorkbookNotices(grid, translate));
   const content = pages.map((page, index) => renderPage(page, index + 1, imageUri(index + 1))).join("");
   response.end(
     `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head><body>${renderComments(noted, translate)}${content}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,

@@ -31,6 +31,18 @@ export const documentPreviewMessages = defineMessages({
     "このシートには続きがありますが、ここには表示されません。すべてを見るにはファイルを開いてください。",
     "시트에 내용이 더 있지만 여기에는 표시되지 않습니다. 전체를 보려면 파일을 여세요.",
   ],
+  "documentPreview.hiddenSheet": [
+    "此工作表在文件中是隐藏的。",
+    "This sheet is hidden in the file.",
+    "このシートはファイルでは非表示です。",
+    "이 시트는 파일에서 숨겨져 있습니다.",
+  ],
+  "documentPreview.hiddenRows": [
+    "浅色的行在文件中已隐藏或被筛选掉。",
+    "Pale rows are hidden or filtered out in the file.",
+    "薄い色の行は、ファイルでは非表示か、フィルターで除外されています。",
+    "흐리게 표시된 행은 파일에서 숨겨졌거나 필터로 제외되었습니다.",
+  ],
   "documentPreview.cutWorkbook": [
     "还有更多工作表，此处未显示。打开文件可查看全部。",
     "There are more sheets, which aren't shown here. Open the file to see all of them.",

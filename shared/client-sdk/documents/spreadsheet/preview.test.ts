@@ -1,3 +1,4 @@
+import type { Translate } from "@corvane/localization";
 import { expect, test } from "vitest";
 import { escapeHtml } from "../../text/html.ts";
 import { patchLastEntry, sampleWorkbook, workbookOf } from "../testing/samples.ts";
@@ -9,6 +10,9 @@ const preview = async (bytes: Uint8Array | Promise<Uint8Array>) => {
   const page = await convertLocalXlsxDocumentToHtml({ bytes: await bytes, name: "a.xlsx" });
   return page && new TextDecoder().decode(page);
 };
+
+/** With each text's key in its place. */
+const noticed = (page = "") => withWorkbookNotices(page, ((key) => `<${key}>`) as Translate);
 
 const cellsOf = (html = "") =>
   Array.from(
@@ -43,33 +47,28 @@ test("a workbook whose charts or pictures are missing says so", async () => {
       preview(workbookOf([sheet], name ? { [name]: "x" } : {})),
     ),
   );
-  const says = pages.map((page = "") =>
-    withWorkbookNotices(page, { drawings: "Not <shown>", comments: "", cut: "", sheets: "" }).includes(
-      ">Not &lt;shown&gt;<",
-    ),
-  );
+  const says = pages.map((page) => noticed(page).includes(">&lt;documentPreview.withoutDrawings&gt;<"));
   expect(says).toEqual([false, true, true]);
 });
 
 test("a workbook whose comments are missing says so", async () => {
   const sheet = '<row><c r="A1"><v>1</v></c></row>';
   const page = await preview(workbookOf([sheet], { "xl/comments1.xml": "x" }));
-  const texts = { drawings: "", comments: "Not shown", cut: "", sheets: "" };
-  expect(withWorkbookNotices(page ?? "", texts)).toContain(">Not shown<");
+  expect(noticed(page)).toContain("documentPreview.withoutComments");
 });
 
 test("a sheet that has more than is shown says so at its end", async () => {
   const cell = (name: string) => `<row><c r="${name}"><v>1</v></c></row>`;
   const blanks = `<row><c r="A5001" s="1"/><c r="IW5001" s="1"></c></row>`;
   const page = await preview(workbookOf([...["A5000", "A5001", "IW1"].map(cell), blanks]));
-  const shown = withWorkbookNotices(withLazyRowGroups(page ?? ""), {
-    drawings: "",
-    comments: "",
-    cut: "More",
-    sheets: "",
-  });
+  const shown = noticed(withLazyRowGroups(page ?? ""));
   const sheets = Array.from(shown.matchAll(/<section.*?<\/section>/gs), ([sheet]) => sheet);
-  expect(sheets.map((sheet) => sheet.endsWith(">More</p></section>"))).toEqual([false, true, true, false]);
+  expect(sheets.map((sheet) => sheet.endsWith("cutSheet&gt;</p></section>"))).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ]);
 });
 
 test.each([
@@ -77,8 +76,20 @@ test.each([
   [33, true],
 ])("of a workbook with %i sheets, the tabs say whether there are more: %s", async (count, hasMore) => {
   const page = await preview(workbookOf(Array<string>(count).fill('<row><c r="A1"><v>1</v></c></row>')));
-  const shown = withWorkbookNotices(page ?? "", { drawings: "", comments: "", cut: "", sheets: "More" });
-  expect(shown.includes(">More</p></nav>")).toBe(hasMore);
+  expect(noticed(page).includes("cutWorkbook&gt;</p></nav>")).toBe(hasMore);
+});
+
+test("a workbook opens with its first visible sheet, and hidden sheets and rows are told from the others", async () => {
+  const rows = '<row r="1" hidden="1"><c r="A1"><v>1</v></c></row><row r="2"><c r="A2"><v>2</v></c></row>';
+  const names = ["hidden", "visible", "visible"].map(
+    (state, index) => `<sheet name="S${index}" state="${state}" r:id="r${index}"/>`,
+  );
+  const page = await preview(workbookOf(["", rows, ""], { "xl/workbook.xml": names.join("") }));
+  const all = (pattern: RegExp) => Array.from(noticed(page).matchAll(pattern), ([, found]) => found);
+  expect(all(/id="sheet-choice-(\d)"[^>]* checked/g)).toEqual(["1"]);
+  expect(all(/for="sheet-choice-(\d)" class="hidden-tab"/g)).toEqual(["0"]);
+  expect(all(/<tr class="[^"]*hidden-row"><th[^>]*>(\d)/g)).toEqual(["1"]);
+  expect(all(/sheet-(\d)" aria-label="S\d"><p class="hidden/g)).toEqual(["0", "1"]);
 });
 
 test.each([

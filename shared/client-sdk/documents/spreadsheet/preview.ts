@@ -1,7 +1,14 @@
 import { escapeHtml } from "../../text/html.ts";
 import { Utf8Writer } from "../../text/utf8Writer.ts";
 import type { InflateRaw } from "../../zip/reader.ts";
-import { COMMENTS_MARK, CUT_MARK, DRAWINGS_MARK, SHEETS_MARK } from "./notice.ts";
+import {
+  COMMENTS_MARK,
+  CUT_MARK,
+  DRAWINGS_MARK,
+  HIDDEN_ROWS_MARK,
+  HIDDEN_SHEET_MARK,
+  SHEETS_MARK,
+} from "./notice.ts";
 import { cellReference, columnName } from "./references.ts";
 import type { Cell, Sheet } from "./sheet.ts";
 import { openWorkbook, type Workbook } from "./workbook.ts";
@@ -28,9 +35,9 @@ html,body{height:100%;margin:0;background:var(--bar);font-family:system-ui,"Ping
 .workbook{display:flex;flex-direction:column;height:100%}
 .workbook>input{position:absolute;opacity:0;pointer-events:none}
 :is(.drawings-notice,.comments-notice){flex:none;margin:0;padding:8px 16px;border-bottom:1px solid var(--edge);color:var(--label);font-size:13px}
-.cut-notice{position:sticky;left:0;width:fit-content;max-width:100vw;margin:0;padding:12px 16px;color:var(--label);font-size:13px}
+:is(.cut-notice,.hidden-sheet-notice,.hidden-rows-notice){position:sticky;left:0;width:fit-content;max-width:100vw;margin:0;padding:12px 16px;color:var(--label);font-size:13px}
 .sheets-notice{flex:none;margin:0;padding:0 12px;color:var(--label);font-size:13px}
-.drawings-notice[hidden],.comments-notice[hidden],.cut-notice[hidden],.sheets-notice[hidden]{display:none}
+p[hidden]{display:none}
 .sheets{flex:1;min-height:0}
 .sheet{display:none;height:100%;overflow:auto}
 table{table-layout:fixed;border-collapse:separate;border-spacing:0;background:#fff;color:#1f2328;font-size:14px}
@@ -39,8 +46,10 @@ th{position:sticky;padding-inline:0;border-color:var(--edge);background:var(--ba
 .column-heading{top:0;z-index:2}
 .row-heading{left:0;z-index:1}
 .corner{top:0;left:0;z-index:3}
+.hidden-row>td{opacity:.55}
 .row-heading-column{width:${ROW_HEADING_WIDTH}px}
 .sheet-tabs{display:flex;flex:none;align-items:center;gap:4px;height:38px;padding:0 8px;overflow-x:auto;border-top:1px solid var(--edge);scrollbar-width:thin}
+.sheet-tabs .hidden-tab{font-style:italic;opacity:.7}
 .sheet-tabs label{flex:none;max-width:240px;padding:4px 12px;overflow:hidden;border:1px solid transparent;border-radius:6px;color:var(--label);font-size:13px;text-overflow:ellipsis;white-space:nowrap;cursor:pointer}
 input:focus-visible~.sheet-tabs{outline:2px solid Highlight;outline-offset:-2px}`;
 
@@ -103,9 +112,10 @@ function writeRows(
   const rowCount = Math.min(sheet.rowCount, lastFilled + Math.floor(MAX_PADDING_CELLS / sheet.columnCount));
   for (let row = 1, index = 0; row <= rowCount; row += 1) {
     const frozen = row <= sheet.frozenRows ? " frozen-row" : "";
+    const hidden = sheet.hiddenRows.has(row) ? " hidden-row" : "";
     const height = sheet.rowHeights.get(row);
     const cells = sheet.cells.get(row);
-    let html = `<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`;
+    let html = `<tr class="sheet-row${frozen}${hidden}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`;
     for (let column = 1; column <= sheet.columnCount; column += 1, index += 1) {
       if (covered[index]) continue;
       const cell = cells?.get(column);
@@ -151,6 +161,7 @@ function renderSpreadsheetSheet(
   page: Utf8Writer,
   sheet: Sheet,
   index: number,
+  isHidden: boolean,
   styleOf: StyleOf,
   limit: number,
 ): void {
@@ -158,6 +169,8 @@ function renderSpreadsheetSheet(
   const widths = widthsFor(sheet, styleOf);
   const opening = [
     `<section class="sheet sheet-${index}" aria-label="${escapeAttribute(sheet.name)}">`,
+    isHidden ? HIDDEN_SHEET_MARK : "",
+    sheet.hiddenRows.size > 0 ? HIDDEN_ROWS_MARK : "",
     `<table style="width:${widths.reduce((sum, width) => sum + width, ROW_HEADING_WIDTH)}px">`,
     `<colgroup><col class="row-heading-column">${widths.map((width) => `<col style="width:${width}px">`).join("")}</colgroup>`,
     `<thead><tr><th class="corner"></th>${letters.map((name) => `<th class="column-heading" scope="col">${name}</th>`).join("")}</tr></thead>`,
@@ -170,14 +183,18 @@ function renderSpreadsheetSheet(
 
 /** What stands before the sheets, and after them. */
 function spreadsheetDocument(title: string, workbook: Workbook) {
-  const { sheetNames: names, hasDrawings, hasComments, hasMoreSheets } = workbook;
+  const { sheetNames: names, hasDrawings, hasComments, hasMoreSheets, hiddenSheets } = workbook;
+  const first = Math.max(
+    0,
+    names.findIndex((_, index) => !hiddenSheets.has(index)),
+  );
   const opening = [
     `<!doctype html><html lang="zh-CN" data-cvn-spreadsheet><head><meta charset="utf-8">`,
     `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>`,
     `<style>${STYLE}${names.map((_, index) => switchRules(index)).join("")}</style></head><body><main class="workbook">`,
     ...names.map(
       (_, index) =>
-        `<input type="radio" id="sheet-choice-${index}" name="sheet-choice"${index === 0 ? " checked" : ""}>`,
+        `<input type="radio" id="sheet-choice-${index}" name="sheet-choice"${index === first ? " checked" : ""}>`,
     ),
     hasDrawings ? DRAWINGS_MARK : "",
     hasComments ? COMMENTS_MARK : "",
@@ -185,7 +202,7 @@ function spreadsheetDocument(title: string, workbook: Workbook) {
   ];
   const tabs = names.map(
     (name, index) =>
-      `<label for="sheet-choice-${index}" title="${escapeAttribute(name)}">${escapeHtml(name)}</label>`,
+      `<label for="sheet-choice-${index}"${hiddenSheets.has(index) ? ' class="hidden-tab"' : ""} title="${escapeAttribute(name)}">${escapeHtml(name)}</label>`,
   );
   return {
     opening: opening.join(""),
@@ -207,7 +224,8 @@ export async function convertLocalXlsxDocumentToHtml(
     let index = 0;
     for await (const sheet of workbook.sheets()) {
       const later = workbook.sheetNames.length - index - 1;
-      renderSpreadsheetSheet(page, sheet, index, styleOf, MAX_PAGE_BYTES - later * RESERVED_BYTES);
+      const limit = MAX_PAGE_BYTES - later * RESERVED_BYTES;
+      renderSpreadsheetSheet(page, sheet, index, workbook.hiddenSheets.has(index), styleOf, limit);
       index += 1;
     }
     page.write(closing);

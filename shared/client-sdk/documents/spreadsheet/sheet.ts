@@ -41,6 +41,8 @@ export interface Sheet {
   /** In pixels, by number; 0 where the file names no width. */
   readonly columnWidths: Uint16Array;
   readonly rowHeights: ReadonlyMap<number, number>;
+  /** Hidden by hand or by a filter. */
+  readonly hiddenRows: ReadonlySet<number>;
   readonly frozenRows: number;
   readonly merges: readonly CellRange[];
 }
@@ -86,12 +88,14 @@ function spreadsheetMerges(xml: string, rowCount: number, columnCount: number): 
 export function readSheet(name: string, xml: string, readCell: ReadCell): Sheet {
   const cells = new Map<number, Map<number, Cell>>();
   const rowHeights = new Map<number, number>();
+  const hiddenRows = new Set<number>();
   let [lastRow, lastColumn, count, isTruncated] = [1, 1, 0, false];
   for (const element of scan.rows.all(xml)) {
     const row = attributesOf(element);
     const [number, height] = [indexNumber(row.get("r")) ?? lastRow, finiteNumber(row.get("ht"))];
     if (height !== undefined && number <= MAX_XLSX_ROWS)
       rowHeights.set(number, clamp(Math.round((height * 4) / 3), 18, 240));
+    if (["1", "true"].includes(row.get("hidden") ?? "")) hiddenRows.add(number);
     for (const cell of scan.cells.all(element.content)) {
       // Prepared rows and columns, which have a format only, are no loss.
       const isFilled = cell.content !== "";
@@ -126,6 +130,7 @@ export function readSheet(name: string, xml: string, readCell: ReadCell): Sheet 
     columnCount,
     columnWidths: spreadsheetColumnWidths(xml),
     rowHeights,
+    hiddenRows,
     frozenRows: clamp(Math.floor(finiteNumber(attribute(scan.pane.first(xml), "ySplit")) ?? 0), 0, 10),
     merges: spreadsheetMerges(xml, rowCount, columnCount),
   };

@@ -23,6 +23,8 @@ const MAX_READ_CELLS = 20_000_000;
 
 export interface Workbook {
   readonly sheetNames: readonly string[];
+  /** The numbers of those that the program that made the workbook doesn't show. */
+  readonly hiddenSheets: ReadonlySet<number>;
   /** Whether there are more than are read. */
   readonly hasMoreSheets: boolean;
   /** Charts or pictures, which aren't read. */
@@ -73,6 +75,7 @@ export function listSheets(workbookXml: string, relationshipsXml: string) {
       name: sheet.get("name")?.trim() ?? "",
       part: targets.get(sheet.get("r:id")?.trim() ?? "") ?? "",
       isShown: sheet.get("state") !== "veryHidden",
+      isHidden: sheet.get("state") === "hidden",
     }))
     .filter(({ name }) => name)
     .toArray();
@@ -117,6 +120,7 @@ export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): 
 
   return {
     sheetNames: sheets.map(nameOf),
+    hiddenSheets: new Set(sheets.keys().filter((index) => sheets[index]?.isHidden)),
     hasMoreSheets: shown.length > sheets.length,
     hasDrawings: entries.keys().some((name) => /^xl\/(?:charts|chartsheets|media)\//.test(name)),
     hasComments: entries.keys().some((name) => /^xl\/(?:threadedC|c)omments/.test(name)),

@@ -46,14 +46,7 @@ export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps)
   const isReachable = use(MarkingContext) !== undefined || html.length <= MAX_SHARED_LENGTH;
   const [body, setBody] = useState<HTMLElement>();
   const t = useTranslate();
-  const drawings = t("documentPreview.withoutDrawings");
-  const comments = t("documentPreview.withoutComments");
-  const cut = t("documentPreview.cutSheet");
-  const sheets = t("documentPreview.cutWorkbook");
-  const markup = useMemo(
-    () => withWorkbookNotices(withLazyRowGroups(html), { drawings, comments, cut, sheets }),
-    [html, drawings, comments, cut, sheets],
-  );
+  const markup = useMemo(() => withWorkbookNotices(withLazyRowGroups(html), t), [html, t]);
   useMarkable(body);
   useScrollPlace(body);
   return (
