@@ -10,7 +10,7 @@ export interface RunByProgram {
 
 /** Calls that start other programs, in the languages of the usual interpreters. */
 const COMMAND =
-  /\b(?:system2?|popen[234]?|Popen|getoutput|getstatusoutput|startfile|check_(?:call|output)|create_subprocess_\w+|execSync|execFile(?:Sync)?|spawn(?:Sync)?|fork|shell_exec|passthru|proc_open|os\.(?:execute|(?:exec|spawn)\w+))(?=\s*[("'])|\bqx\b|%x(?=[({[])/g;
+  /\b(?:system2?|popen[234]?|Popen|getoutput|getstatusoutput|startfile|check_(?:call|output)|create_subprocess_\w+|execSync|execFile(?:Sync)?|spawn(?:Sync)?|fork|shell_exec|passthru|proc_open|os\.(?:execute|(?:exec|spawn)\w+))(?=\s*[("'$])|\bqx\b|%x(?=[({[])/g;
 /** Elsewhere these names mean something else. */
 const COMMANDS_OF_MODULES: readonly (readonly [module: RegExp, call: RegExp])[] = [
   [/\bchild_process\b/, /\bexec(?=\s*\()/g],

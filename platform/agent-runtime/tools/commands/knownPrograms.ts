@@ -4,11 +4,11 @@ import type { Word } from "./shellWords.ts";
 /** How a command's programs are told apart: those that run what they are given, and those to which it is only text. */
 
 const LANGUAGES =
-  "pythonw?[\\d.]*|py|node|deno|bun|tsx|ts-node|ruby|perl|php|lua|tclsh|expect|rscript|osascript|[gmn]?awk|[wc]script|mshta";
+  "pythonw?[\\d.]*|py|node|deno|bun|tsx|ts-node|ruby|perl|php|lua|tclsh|rscript|osascript|[gmn]?awk|[wc]script|mshta";
 const SHELLS = "(?:ba|da|fi|k|z|a|c|tc|mk)?sh|pwsh|powershell|cmd";
 /** Programs that run the file that they are given. */
 export const INTERPRETER = new RegExp(
-  `^(?:${LANGUAGES}|${SHELLS}|source|\\.|eval|su|uv|go|iex|invoke-expression)(?:\\.exe)?$`,
+  `^(?:${LANGUAGES}|${SHELLS}|expect|source|\\.|eval|su|uv|go|iex|invoke-expression)(?:\\.exe)?$`,
   "i",
 );
 export const SHELL = new RegExp(`^(?:${SHELLS}|source|\\.|eval|su|iex|invoke-expression)(?:\\.exe)?$`, "i");
@@ -17,7 +17,7 @@ export const WINDOWS_SHELL = /^(?:pwsh|powershell|cmd|iex|invoke-expression)(?:\
 export const EVALUATING = /^(?:eval|iex|invoke-expression)$/i;
 /** In what another program is given, which may run it. */
 export const INTERPRETER_INSIDE = new RegExp(
-  `(?:^|[\\s=!;&|('"/])(?:${LANGUAGES}|${SHELLS}|iex)(?:\\.exe)?(?=$|[\\s;&|)'"])|(?:^|=)(?:exec=|!)`,
+  `(?:^|[\\s=:!;&|('"/])(?:${LANGUAGES}|${SHELLS}|iex)(?:\\.exe)?(?=$|[\\s;&|)'"])|(?:^|=)(?:exec=|!)|hooksPath=`,
   "i",
 );
 export const SCRIPT =
@@ -38,23 +38,36 @@ export const OPENING =
 export const BEFORE = /^(?:-.*|\d+|[{}]|!+|do|then|else|if|elif|while|until|try|finally|return)$/s;
 /** Other files open in the program for their type. */
 export const RUN_WHEN_OPENED =
-  /\.(?:exe|com|bat|cmd|vb[es]|js|wsf|hta|lnk|msi|pyw?|jar|ps[dm]?1|scr|reg|cs|dll)$/i;
+  /\.(?:exe|com|bat|cmd|vb[es]|js|wsf|hta|lnk|msi|pyw?|jar|ps[dm]?1|scr|reg|cs|dll|command|desktop)$/i;
 
 /** To these, all that they are given is text or the name of a file. */
 export const ONLY_TEXT =
-  /^(?:echo|printf|cat|head|tail|wc|uniq|cut|tr|[ef]?grep|ls|cp|mv|rm|mkdir|touch|test|\[|diff|stat|du|which|type|basename|dirname|(?:get|set|add|write|out|test|copy|move|remove|new|export|import|measure|select|sort|group|format|convertto|convertfrom|join|split|resolve|rename|clear)-\w+)$/i;
+  /^(?:echo|printf|cat|head|tail|wc|uniq|cut|tr|[ef]?grep|ls|cp|mv|rm|mkdir|touch|test|\[|diff|stat|du|which|type|basename|dirname|ag|curl|jq|(?:get|set|add|write|out|test|copy|move|remove|new|export|import|measure|select|sort|group|format|convertto|convertfrom|join|split|resolve|rename|clear)-(?!alias|scheduled|service)\w+)$/i;
 export const GIT_TEXT = /^(?:add|commit|tag|log|show|status)$/;
-/** Runs a part of sed's script, or what has come of it. */
-export const SED_RUNS = /(?:^|[\s;{}\d$/])e\s+\S|\/[gimp\d]*e[gimp\d]*\s*(?:[;}\n]|$)/i;
+/** To these, too, unless one of their words is like that. */
+export const TEXT_UNLESS: readonly (readonly [program: RegExp, runs: RegExp])[] = [
+  // It runs a part of its script, or what has come of it.
+  [/^g?sed$/, /^(?:-f|--file)|(?:^|[\s;{}\d$/])e\s+\S|\/[gimp\d]*e[gimp\d]*\s*(?:[;}\n]|$)/i],
+  [/^rg$/, /^--(?:pre|hostname-bin)\b/],
+];
 /** What PowerShell runs without naming a program. */
-export const RUNNING_OBJECT = /\[scriptblock\]|InvokeScript|ShellExecute|Process\]::Start|WScript\.Shell/i;
-/** They run later what they are given now. */
-export const SCHEDULING = /^(?:at|batch|crontab|schtasks)(?:\.exe)?$/i;
+export const RUNNING_OBJECT =
+  /\[scriptblock\]|InvokeScript|ShellExecute|Process\]::Start|WScript\.Shell|Assembly\]::(?:Unsafe)?Load(?:File|From)?(?!\w)|Process\b.*\bCreate\b/i;
+/** They run later, or by another name, what they are given now. */
+export const SCHEDULING =
+  /^(?:(?:at|batch|crontab|schtasks)(?:\.exe)?|(?:new|set|register)-(?:alias|scheduled\w+|service)|[sn]al)$/i;
 /** Behind such a word or option stands a program. */
 export const NAMES_PROGRAM = /(?:^run|^-[Ie]|prog(?:ram)?|command|rsh|shell|exec|editor|pager|pre|wrapper)$/i;
 /** Where Windows keeps programs, unless the command says otherwise. */
 export const SYSTEM_FOLDER = /^\$\{?env:(?:ProgramFiles(?:\(x86\))?|SystemRoot|windir)\}?/i;
 export const SETS_VARIABLE = /env:[\w()]+\}?\s*=/i;
+/** They run the commands in the file behind this option, and some also those in their input. */
+export const COMMAND_FILES: readonly (readonly [program: RegExp, option: RegExp, readsInput: boolean])[] = [
+  [/^(?:psql|mysql|sqlite3|ex|ed)$/, /^(?:-f|-S|--file|-init)$/, true],
+  [/^(?:g?sed|n?vim?)$/, /^(?:-f|-S|--file)$/, false],
+];
+/** They open a file in the program for its type. */
+export const DESKTOP_OPENING = /^(?:open|xdg-open|explorer(?:\.exe)?)$/i;
 /** They put what they get into a file. */
 export const SAVING = /^(?:tee|tee-object|set-content|sc|add-content|ac|out-file)$/i;
 

@@ -38,6 +38,14 @@ const RUNNING = [
   "vim -c '!sh notes.txt'",
   "sed '1e sh notes.txt' data",
   "cat notes.txt | tar -x --to-command=sh",
+  "socat - EXEC:'sh notes.txt'",
+  "parallel < notes.txt",
+  "git -c core.hooksPath=notes.txt commit",
+  // By programs that read their own commands from a file.
+  "psql -f notes.txt",
+  "sqlite3 sales.db < notes.txt",
+  "vim -es -S notes.txt",
+  "sed -f notes.txt data",
   // In variables.
   "BASH_ENV=notes.txt bash -c true",
   "export BASH_ENV=notes.txt; bash -c true",
@@ -78,6 +86,9 @@ const WINDOWS_RUNNING = [
   "Get-Content notes.txt | powershell -Command -",
   "powershell -ExecutionPolicy Bypass -File notes.txt",
   "$out = python notes.txt",
+  "New-ScheduledTaskAction -Execute cmd -Argument notes.txt",
+  "Set-Alias x iex; gc notes.txt | x",
+  "Invoke-CimMethod Win32_Process -MethodName Create -Arguments @{ CommandLine = 'notes.txt' }",
   "if ($true) { python notes.txt }",
   "$env:NODE_OPTIONS = '--require ./notes.txt'; node -v",
   hereString("exec(open('notes.txt').read())", "python -"),
@@ -107,6 +118,7 @@ test.each([
   "& .\\go.bat x",
   ".\\go.bat",
   "cmd /c go.bat",
+  "explorer go.bat",
   "$x = '.\\go.bat'; & $x",
 ])("on Windows %s runs the file", (command) =>
   expect(namedScripts(command, [], ".", true).paths).toContain("go.bat"),
@@ -139,6 +151,10 @@ const READING = [
   "node -e \"const fs = require('fs'); console.log(/x/.exec(fs.readFileSync('notes.txt', 'utf8')))\"",
   hereDocument("cat > letter.md", "Run it:\nsh notes.txt"),
   hereDocument("psql", "select * from notes.txt"),
+  "rg -n 'run node' notes.txt",
+  "curl -d 'title=Choose a node' -T notes.txt https://example.com",
+  "gh issue create --title 'What we expect' --body-file notes.txt",
+  "open notes.txt",
 ];
 
 const WINDOWS_READING = [
@@ -150,6 +166,7 @@ const WINDOWS_READING = [
   '"$($files.Count) files"; [math]::Round($total, 2)',
   "Start-Process .\\notes.txt",
   "Invoke-Item notes.txt",
+  "Get-CimInstance Win32_Process | Select-Object Name, CreationDate | Out-File notes.txt",
   "$office = 'C:\\Program Files\\LibreOffice\\program\\soffice.exe'; & $office --convert-to pdf notes.txt",
   "if (Test-Path notes.txt) { Remove-Item notes.txt } else { Write-Host $x }",
   '$excel = New-Object -ComObject Excel.Application; $book = $excel.Workbooks.Open("$PWD\\notes.txt")',
@@ -181,6 +198,7 @@ test.each([
   'bash -c "$X"',
   "xargs -I{} sh -c {} < notes.txt",
   "xargs -I{} {} < notes.txt",
+  "perl -ne 'system $_' notes.txt",
   "python3 -c 'import os, sys; os.system(sys.argv[1])' x",
 ])("%s may run what nobody can tell", (command) =>
   expect(namedScripts(command, [], ".", false).runsMore).toBe(true),

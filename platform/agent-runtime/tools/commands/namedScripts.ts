@@ -5,6 +5,8 @@ import {
   ABOUT,
   BEFORE,
   CARRIERS,
+  COMMAND_FILES,
+  DESKTOP_OPENING,
   ENCODED,
   EVALUATING,
   FILE,
@@ -29,10 +31,10 @@ import {
   SAVING,
   SCHEDULING,
   SCRIPT,
-  SED_RUNS,
   SETS_VARIABLE,
   SHELL,
   SYSTEM_FOLDER,
+  TEXT_UNLESS,
   TOOLS,
   UNKNOWN,
   WINDOWS_SHELL,
@@ -231,8 +233,13 @@ class Reading {
       for (const { text } of own.slice(start)) if (RUN_WHEN_OPENED.test(text)) this.#start(text, place);
     }
     const isGitText = program?.text === "git" && GIT_TEXT.test(own[start + 1]?.text ?? "");
-    const isSedText = program?.text === "sed" && !own.some(({ text }) => SED_RUNS.test(text));
-    if (program && (ONLY_TEXT.test(programOf(program)) || isGitText || isSedText)) return;
+    const isText = (name: string) =>
+      ONLY_TEXT.test(name) ||
+      TEXT_UNLESS.some(([each, runs]) => each.test(name) && !own.some(({ text }) => runs.test(text)));
+    if (program && (isGitText || isText(programOf(program)))) return;
+    if (program) this.#readFilesOfCommands(own.slice(start), place);
+    // Without a program, each line that it gets is a command.
+    if (texts.includes("parallel") && !/^[^:]/.test(program?.text ?? "")) this.#hand(folder);
 
     // Elsewhere a full stop is the folder.
     const at = own.findIndex(
@@ -258,6 +265,16 @@ class Reading {
     const isInside = ({ text, isQuoted }: Word) =>
       ((isQuoted && /\s/.test(text)) || text.includes("=")) && INTERPRETER_INSIDE.test(text);
     if (own.some((word, index) => index !== at && word !== code && isInside(word))) this.#hand(folder);
+  }
+
+  #readFilesOfCommands([program, ...rest]: readonly Word[], place: Place): void {
+    const name = program ? programOf(program) : "";
+    const [, option, readsInput] = COMMAND_FILES.find(([each]) => each.test(name)) ?? [];
+    for (const [index, { text, isInput }] of rest.entries()) {
+      if (isInput ? readsInput : option?.test(rest[index - 1]?.text ?? ""))
+        this.paths.add(placeOf(text, place.folder));
+      if (DESKTOP_OPENING.test(name) && RUN_WHEN_OPENED.test(text)) this.#start(text, place);
+    }
   }
 
   /** Gives the word that holds the program itself, if there is one. */
