@@ -99,30 +99,38 @@ export function* findScattered(
   words: readonly string[],
 ): Generator<Scattered> {
   const { sql } = folder;
-  const partsOf = new Map<string, Parts>();
-  let common: number[] | undefined;
-  for (const word of words) {
+  const matches = words.map((word) => {
     const match = indexQueryOfTerms([word]);
-    const found = sql.get`SELECT json_group_array(rowid) AS parts FROM search.texts WHERE texts MATCH ${match}`;
-    const parts = groupByBlock(found?.parts);
-    partsOf.set(word, parts);
-    const row = sql.get`SELECT json_group_array(session) AS sessions FROM (
-      SELECT session FROM search.blocks WHERE messages = 1 AND number IN (SELECT value FROM json_each(${JSON.stringify([...parts.keys()])}))
-      UNION SELECT rowid FROM search.titles WHERE titles MATCH ${match})`;
-    const sessions = new Set(JSON.parse(String(row?.sessions)) as number[]);
+    const row = sql.get`SELECT count(*) AS count FROM search.texts WHERE texts MATCH ${match}`;
+    return { word, match, count: Number(row?.count) };
+  });
+  /** By word, the sequences of the messages in each conversation. */
+  const places = new Map<string, ReadonlyMap<number, unknown>>();
+  let common: number[] | undefined;
+  // After a rare word, a frequent one is looked up in few conversations only.
+  for (const { word, match } of matches.toSorted((one, other) => one.count - other.count)) {
+    const among = common ? JSON.stringify(common) : null;
+    const messages = new Map(
+      sql.all`SELECT session, json_group_array(DISTINCT sequence) AS sequences
+        FROM search.texts CROSS JOIN search.parts ON number = texts.rowid
+        WHERE texts MATCH ${match} AND is_message AND (${among} IS NULL OR texts.rowid / 32 IN (
+          SELECT number FROM search.blocks WHERE session IN (SELECT value FROM json_each(${among}))))
+        GROUP BY session`.map((row) => [Number(row.session), row.sequences] as const),
+    );
+    places.set(word, messages);
+    const titles = sql.all`SELECT rowid FROM search.titles WHERE titles MATCH ${match}`;
+    const sessions = new Set([...messages.keys(), ...titles.map(({ rowid }) => Number(rowid))]);
     common = common?.filter((session) => sessions.has(session)) ?? [...sessions];
     if (common.length === 0) return;
   }
-  for (const { id, blocks } of sql.iterate`SELECT id,
-      (SELECT json_group_array(blocks.number) FROM search.blocks WHERE session = sessions.number) AS blocks
-    FROM search.sessions WHERE workspace_id = ${workspaceId}
-      AND number IN (SELECT value FROM json_each(${JSON.stringify(common ?? [])}))
+  for (const { id, number } of sql.iterate`SELECT id, number FROM search.sessions
+    WHERE workspace_id = ${workspaceId} AND number IN (SELECT value FROM json_each(${JSON.stringify(common ?? [])}))
     ORDER BY updated_at DESC, id`) {
     const sessionId = String(id);
+    const sequencesOf = (word: string) => places.get(word)?.get(Number(number)) ?? "[]";
     yield {
       sessionId,
-      messagesWith: (word) =>
-        candidatesIn(folder, sessionId, blocks, partsOf.get(word) ?? new Map()).messages,
+      messagesWith: (word) => readCandidates(folder, sessionId, sequencesOf(word)).messages,
     };
   }
 }

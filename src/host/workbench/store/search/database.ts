@@ -12,7 +12,7 @@ import { sqliteKind } from "../indexFailures.ts";
  */
 const FILE = "search.sqlite3";
 
-const EDITION = 2;
+const EDITION = 3;
 /** Not every language has the same small letters, and texts are compared in those. */
 const VERSION = Number.parseInt(sha256Bytes(`${EDITION} ${"IÌ".toLocaleLowerCase()}`).slice(0, 7), 16);
 
@@ -48,16 +48,15 @@ const TABLES = `
   CREATE TABLE IF NOT EXISTS search.blocks (
     number INTEGER PRIMARY KEY,
     session INTEGER NOT NULL,
-    parts INTEGER NOT NULL,
-    -- Its texts are messages, or none is.
-    messages INTEGER NOT NULL
+    parts INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS search.blocks_of_session ON blocks (session);
-  CREATE INDEX IF NOT EXISTS search.blocks_with_room ON blocks (session, messages) WHERE parts < 32;
+  CREATE INDEX IF NOT EXISTS search.blocks_with_room ON blocks (session) WHERE parts < 32;
   CREATE TABLE IF NOT EXISTS search.parts (
     number INTEGER PRIMARY KEY,
     session INTEGER NOT NULL,
-    sequence INTEGER NOT NULL
+    sequence INTEGER NOT NULL,
+    is_message INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS search.parts_of_entry ON parts (session, sequence);
   CREATE VIRTUAL TABLE IF NOT EXISTS search.texts USING fts5 (${tokens});

@@ -6,17 +6,15 @@ import { tokensOfText } from "./tokens.ts";
 // where thousands of entries follow each other, each statement here changes a single row.
 
 /** A number for one more part of the conversation's texts. */
-function nextPart({ sql }: SessionFolder, session: number, isMessage: boolean): number {
-  const open = sql.get`SELECT number, parts FROM search.blocks
-    WHERE session = ${session} AND messages = ${Number(isMessage)} AND parts < 32` as
+function nextPart({ sql }: SessionFolder, session: number): number {
+  const open = sql.get`SELECT number, parts FROM search.blocks WHERE session = ${session} AND parts < 32` as
     | { number: number; parts: number }
     | undefined;
   if (open) {
     sql.run`UPDATE search.blocks SET parts = parts + 1 WHERE number = ${open.number}`;
     return open.number * BLOCK_SIZE + open.parts;
   }
-  const added = sql.run`INSERT INTO search.blocks (session, parts, messages)
-    VALUES (${session}, 1, ${Number(isMessage)})`;
+  const added = sql.run`INSERT INTO search.blocks (session, parts) VALUES (${session}, 1)`;
   return Number(added.lastInsertRowid) * BLOCK_SIZE;
 }
 
@@ -37,20 +35,21 @@ export function indexEntry(
   isMessage: boolean,
 ): void {
   const { sql } = folder;
-  const rows = sql.all`SELECT parts.number, messages = ${Number(isMessage)} AS fits
-    FROM search.parts CROSS JOIN search.blocks ON blocks.number = parts.number / 32
-    WHERE parts.session = ${session} AND sequence = ${sequence} ORDER BY parts.number`;
-  const numbersOf = (fits: number) => rows.flatMap((row) => (row.fits === fits ? Number(row.number) : []));
-  const known = numbersOf(1);
+  const known = sql.all`SELECT number FROM search.parts WHERE session = ${session} AND sequence = ${sequence}
+    ORDER BY number`.map(({ number }) => Number(number));
+  if (known.length > 0)
+    sql.run`UPDATE search.parts SET is_message = ${Number(isMessage)}
+      WHERE session = ${session} AND sequence = ${sequence}`;
   for (const tokens of tokensOfText(text)) {
     let number = known.shift();
     if (number === undefined) {
-      number = nextPart(folder, session, isMessage);
-      sql.run`INSERT INTO search.parts (number, session, sequence) VALUES (${number}, ${session}, ${sequence})`;
+      number = nextPart(folder, session);
+      sql.run`INSERT INTO search.parts (number, session, sequence, is_message)
+        VALUES (${number}, ${session}, ${sequence}, ${Number(isMessage)})`;
     }
     writePart(folder, number, tokens);
   }
-  for (const number of [...known, ...numbersOf(0)]) writePart(folder, number, "");
+  for (const number of known) writePart(folder, number, "");
 }
 
 export function forgetTexts(folder: SessionFolder, session: number): void {
