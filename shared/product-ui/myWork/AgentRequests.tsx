@@ -35,7 +35,10 @@ export function AgentRequests({
   const t = useTranslate();
   if (requests.length === 0) return undefined;
   return (
-    <ul aria-label={t("myWork.requests")} className="mb-1 border-b border-line pb-1">
+    <ul
+      aria-label={t("myWork.requests")}
+      className="border-line not-last:mb-1 not-last:border-b not-last:pb-1"
+    >
       {requests.map((request) => (
         <li key={request.id}>
           <ListRow

@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation } from "../shell/context.ts";
@@ -33,18 +34,39 @@ export function useCanOpenNotification(): (item: InboxNotification) => boolean {
   return (item) => chatOf(item) !== undefined || routeOf(item) !== undefined;
 }
 
+/** The companion's conversations outside the home page are in a window of their own. Returns whether this is one. */
+async function openCompanionChat(
+  { digitalCompanion }: Pick<DesktopBridgeApi, "digitalCompanion">,
+  workspaceId: string,
+  { context }: InboxNotification,
+): Promise<boolean> {
+  const conversations = await digitalCompanion.listConversations(workspaceId);
+  const conversation = conversations.find(({ id }) => id === context?.["sessionId"]);
+  if (!conversation) return false;
+  await digitalCompanion.openConversation(workspaceId, conversation.id);
+  await digitalCompanion.openChat(workspaceId);
+  return true;
+}
+
 /** A notification that is about nothing else opens in the centre. */
 export function useOpenNotification(): (item: InboxNotification) => void {
-  const { inbox } = useBridge();
+  const bridge = useBridge();
+  const { inbox } = bridge;
   const { id: workspaceId } = useWorkspace();
   const { navigate, navigateWorkbenchSession } = useNavigation();
   const routeOf = useNotificationRoute();
+  async function openPage(item: InboxNotification): Promise<void> {
+    const isElsewhere =
+      item.targetType === "TODAY_COMPANION" &&
+      (await openCompanionChat(bridge, workspaceId, item).catch(() => false));
+    if (!isElsewhere) await navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+  }
   return (item) => {
     const sessionId = notificationSessionId(item);
     const chat = chatOf(item);
     if (sessionId) void navigateWorkbenchSession(sessionId);
     else if (chat) requestProductWorkMessageOpen(chat);
-    else void navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+    else void openPage(item);
     if (!item.read) announceUnreadCount(workspaceId, inbox.markRead(workspaceId, [item.id])).catch(ignore);
   };
 }

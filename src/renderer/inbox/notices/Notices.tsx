@@ -93,9 +93,8 @@ export function Notices() {
   const [reminders, setReminders] = useState<readonly InboxNotification[]>([]);
 
   const current = useEffectEvent(() => ({ t, locale, workspaceSlug, activeRoute }));
-  const showCount = useEffectEvent((count: number, workItems?: number) => {
-    // "My work" lists nothing but tasks.
-    if (workItems !== undefined) setBadge("inbox", workItems);
+  const showCount = useEffectEvent((count: number, inMyWork?: number) => {
+    if (inMyWork !== undefined) setBadge("inbox", inMyWork);
     setBadge("notifications", count);
   });
   useEffect(() => {

@@ -22,8 +22,8 @@ const MAX_REMINDERS = 3;
 const FIRST_UNREAD_PAGE = { page: 1, pageSize: 100, unreadOnly: true };
 
 export interface UnreadListener {
-  /** `workItems` are those that unread notifications are about; a read doesn't tell. */
-  readonly onCount: (count: number, workItems?: number) => void;
+  /** `inMyWork` of them are about tasks, each of which counts once, or agents that wait elsewhere; a read doesn't tell. */
+  readonly onCount: (count: number, inMyWork?: number) => void;
   /** The first unread page; empty after a failed load. */
   readonly onItems: (items: readonly InboxNotification[]) => void;
   /** Due reminders that the system has not shown, the newest first. */
@@ -49,8 +49,8 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   const shownBySystem = new Set<string>();
   let revision = 0;
 
-  function setCount(count: number, workItems?: number): void {
-    onCount(count, workItems);
+  function setCount(count: number, inMyWork?: number): void {
+    onCount(count, inMyWork);
     bridge.shell.setUnreadBadge(count).catch(ignore);
   }
 
@@ -84,7 +84,8 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
       if (revision !== startedAtRevision) return scheduler.invalidate();
       onItems(items);
       const workItems = items.filter(({ targetType }) => targetType === "WORK_ITEM");
-      setCount(unreadCount, page.unreadWorkItems ?? new Set(workItems.map(({ targetId }) => targetId)).size);
+      const unreadTasks = page.unreadWorkItems ?? new Set(workItems.map(({ targetId }) => targetId)).size;
+      setCount(unreadCount, unreadTasks + items.filter(({ asks }) => asks !== undefined).length);
       try {
         await announce(baseline.observe(items));
       } finally {
