@@ -5,6 +5,7 @@ import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { createTranslator } from "@corvane/localization";
 import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { pathsIn } from "@corvane/client-sdk/text/namedPaths.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WAIT_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
@@ -475,6 +476,25 @@ test("of the text that starts a flow, its agents take only what was typed for it
   };
   expect(await typed("Be short.")).toBe('Sum it up\nBe short.\n{"to":"Bob"}');
   expect(await typed()).toContain("letter.example");
+});
+
+test("a folder that a flow names is open to its agents only where its starter has drawn it", async () => {
+  const { plane, client, own, scope, draw, addMember } = await setUp();
+  const bob = addMember("MEMBER");
+  const { id: agentId } = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const work = ["ai-worker", { agent_id: agentId, task_template: "Sum up ~/Documents" }] as const;
+  const flow = await draw(graphOf({ begin: ["start"], work }, [["begin", "work"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const named = [];
+  for (const member of [scope, bob]) {
+    await registerTestDesktop(plane, member);
+    const request = { inputs: { values: { input: "See ~/Desktop" } }, requestId: crypto.randomUUID() };
+    const { id } = await client.startOrchestrationRunV1(...own, flow, request, member.accessToken);
+    await reached(plane, id, "work", "WAITING");
+    const [execution] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+    named.push(pathsIn(taskOf(plane, execution?.id ?? "").userText));
+  }
+  expect(named).toEqual([["~/Documents", "~/Desktop"], ["~/Desktop"]]);
 });
 
 test("all pages that a flow's own form names are its agents' to open, also when it starts by itself", async () => {

@@ -21,15 +21,13 @@ export const CREATE_TOOL_CONSENTS = `
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX orchestration_tool_consents_of_workspace ON orchestration_tool_consents (workspace_id)`;
 
-/** A graph that somebody else has drawn reaches the starter's computer only once they have seen what it does there. */
-export function mayCallTools(plane: ControlPlane, run: StoredRun): boolean {
+/** Whether its starter has drawn what runs, or has confirmed it. */
+export function isStartersGraph(plane: ControlPlane, run: StoredRun): boolean {
   const { id, orchestrationId, definitionVersion, startedBy: actorId, graphId, isUnattended } = run;
   // It keeps to confirmed versions anyway.
   if (isUnattended) return true;
-  const consent = plane.sql.get`SELECT 1 FROM orchestration_tool_consents
-    WHERE orchestration_id = ${orchestrationId} AND actor_id = ${actorId} AND definition_version = ${definitionVersion}`;
   const orchestration = orchestrationTable.find(plane, run, orchestrationId);
-  if (consent || !orchestration) return consent !== undefined;
+  if (!orchestration) return false;
   const version =
     graphId === id
       ? versionTable.list(plane, run, { where: { orchestrationId, definitionVersion } }, 1)[0]
@@ -40,6 +38,14 @@ export function mayCallTools(plane: ControlPlane, run: StoredRun): boolean {
     version.publishedBy === actorId ||
     confirmedVersion(plane, { ...run, actorId }, orchestration) === version.id
   );
+}
+
+/** A graph that somebody else has drawn reaches the starter's computer only once they have seen what it does there. */
+export function mayCallTools(plane: ControlPlane, run: StoredRun): boolean {
+  const { orchestrationId, definitionVersion, startedBy } = run;
+  const consent = plane.sql.get`SELECT 1 FROM orchestration_tool_consents
+    WHERE orchestration_id = ${orchestrationId} AND actor_id = ${startedBy} AND definition_version = ${definitionVersion}`;
+  return consent !== undefined || isStartersGraph(plane, run);
 }
 
 export function agreeToTools(plane: ControlPlane, run: StoredRun): void {
