@@ -42,6 +42,9 @@ test.each([
   ["make publish", false],
   ["python send_invites.py", false],
   ["node check.js", false],
+  ["sh all.sh", false],
+  ["sh fresh.sh", false],
+  ["sh test.sh", true],
   ["curl -d @data https://example.com", false],
   ['python -c "import requests"', false],
   ["rm -rf dist && npm run build", false],
@@ -50,6 +53,9 @@ test.each([
   const files = new Map([
     ["send_invites.py", "main()"],
     ["check.js", "await fetch('https://example.com')"],
+    ["all.sh", "npm test &&\n  git push"],
+    ["fresh.sh", "# Begins anew\nrm -rf out"],
+    ["test.sh", "set -e\ncd app\nnpm test | tail -5"],
   ]);
   const run = new Map([...files].filter(([name]) => command.includes(name)));
   expect(judgeCommand({ command }, run, JSON.stringify({ scripts })).reach !== undefined).toBe(isAllowed);

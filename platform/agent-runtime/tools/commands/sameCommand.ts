@@ -5,6 +5,7 @@ import type { Session } from "../../sessions/session.ts";
 import type { Reach } from "../permits.ts";
 import { LEADING } from "./knownPrograms.ts";
 import { stagesOf } from "./shellWords.ts";
+import { OTHER_LANGUAGE } from "./startedScripts.ts";
 
 /** Which commands an order has to allow only once. */
 
@@ -71,9 +72,12 @@ export function judgeCommand(
 ): JudgedCommand {
   const { command } = run;
   const recipes = valueAt(parseJson(manifest), "scripts");
-  const sends = hasProgram(
-    command,
-    recipes,
+  const scripts = [...files].flatMap(([name, text]) =>
+    isString(text) && !OTHER_LANGUAGE.test(name) ? text : [],
+  );
+  const runsProgram = (isMeant: Parameters<typeof hasProgram>[2]) =>
+    [command, ...scripts].some((each) => hasProgram(each, recipes, isMeant));
+  const sends = runsProgram(
     (program, naming) =>
       SENDING.test(program) ||
       (program === "git" && naming.some((word) => SENDING_GIT.test(word))) ||
@@ -82,9 +86,7 @@ export function judgeCommand(
   const isSendingFile = ([name, text]: readonly [string, unknown]) =>
     SENDING_NAME.test(path.basename(name)) || !isString(text) || SENDING_CODE.test(text);
   const reachesOthers = sends || SENDING_CODE.test(command) || [...files].some(isSendingFile);
-  const deletes = hasProgram(
-    command,
-    recipes,
+  const deletes = runsProgram(
     (program, naming, words) =>
       DELETING.test(program) ||
       words.includes("-delete") ||

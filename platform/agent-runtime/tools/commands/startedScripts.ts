@@ -11,7 +11,7 @@ const MAX_SCRIPTS = 50;
 const WILDCARD = /[*?[]/;
 const MAX_BYTES = 1 << 20;
 /** Whatever else is run may be a shell script, whatever it is called. */
-const OTHER_LANGUAGE = /\.(?:[cm]?[jt]sx?|json|py|rb|pl|php|lua|r|bat|cmd|awk|scpt|mk)$|makefile$/i;
+export const OTHER_LANGUAGE = /\.(?:[cm]?[jt]sx?|json|py|rb|pl|php|lua|r|bat|cmd|awk|scpt|mk)$|makefile$/i;
 
 /** Whether a command itself puts something into the file that it runs. */
 const isWrittenBy = (command: string, file: string): boolean =>
