@@ -88,8 +88,11 @@ function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefi
   const preferred = [...parent.querySelectorAll<HTMLElement>(PREFERRED)].find(canFocus);
   if (preferred) return preferred;
   const siblings = [...parent.children];
+  // Without one before it, it was the first.
   const next =
-    before && siblings.includes(before) ? siblings.indexOf(before) + 1 : siblings.indexOf(after as Element);
+    before === null || siblings.includes(before)
+      ? siblings.indexOf(before as Element) + 1
+      : siblings.indexOf(after as Element);
   const start = Math.max(0, next);
   for (const sibling of [...siblings.slice(start), ...siblings.slice(0, start).toReversed()]) {
     const found = firstIn(sibling);
