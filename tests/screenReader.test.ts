@@ -2,6 +2,8 @@ import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import { expect, onTestFinished } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { storeMessage } from "../platform/control-plane/groupChats/messages.ts";
+import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { journey } from "./support/journey.ts";
 import { addMember } from "./support/members.ts";
 import { listenTo } from "./support/screenReader.ts";
@@ -111,6 +113,35 @@ journey(
     await expect.poll(focused).toMatch(/^article /);
     await keyboard.press("Escape");
     await card.waitFor();
+  },
+);
+
+journey(
+  "without a mouse, the bell leads to a task, and what a colleague writes there is heard",
+  async ({ app }) => {
+    const { page, plane, workspace } = app;
+    const { focused, heard } = await listenTo(page);
+    const colleague = addMember(plane, workspace.id, `${crypto.randomUUID()}@example.com`, "Bo");
+    const assignees = [{ type: "MEMBER", id: app.actorId } as const];
+    const { id } = openWorkItems(app).create({ title: "Rent the crane", assignees }, colleague);
+    await app.open("/projects");
+    await page.getByRole("button", { name: /^通知/ }).press("Enter");
+    await page
+      .getByRole("dialog")
+      .getByRole("button", { name: /Rent the crane/ })
+      .press("Enter");
+    await expect.poll(focused).toMatch(/^article /);
+
+    const client = createControlPlaneClient({
+      baseUrl: plane.baseUrl(),
+      surface: "test",
+      languages: () => ["zh-CN"],
+      workspaceId: workspace.id,
+    });
+    const blocks = [{ kind: "PARAGRAPH", text: "The crane is booked." } as const];
+    const comment = { blocks, attachmentIds: [], mentions: [] };
+    await client.createWorkItemCommentV1(id, comment, openLoginSession(plane, colleague).accessToken);
+    await expect.poll(heard).toContain("Bo：The crane is booked.");
   },
 );
 
