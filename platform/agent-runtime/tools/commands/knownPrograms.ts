@@ -36,9 +36,9 @@ export const OPENING =
   /^(?:start-process|saps|start|start-job|sajb|invoke-item|ii|invoke-command|icm|import-module|ipmo|add-type)$/i;
 /** What may stand before an interpreter that really runs. */
 export const BEFORE = /^(?:-.*|\d+|[{}]|!+|do|then|else|if|elif|while|until|try|finally|return)$/s;
-/** Other files open in the program for their type. */
+/** Other files open in the program for their type, and addresses in a browser. */
 export const RUN_WHEN_OPENED =
-  /\.(?:exe|com|bat|cmd|vb[es]|js|wsf|hta|lnk|msi|pyw?|jar|ps[dm]?1|scr|reg|cs|dll|command|desktop)$/i;
+  /^(?!\w{2,}:).*\.(?:exe|com|bat|cmd|vb[es]|js|wsf|hta|lnk|msi|pyw?|jar|ps[dm]?1|scr|reg|cs|dll|command|desktop)$/i;
 
 /** To these, all that they are given is text or the name of a file. */
 export const ONLY_TEXT =
@@ -52,7 +52,7 @@ export const TEXT_UNLESS: readonly (readonly [program: RegExp, runs: RegExp])[] 
 ];
 /** What PowerShell runs without naming a program. */
 export const RUNNING_OBJECT =
-  /\[scriptblock\]|InvokeScript|ShellExecute|Process\]::Start|WScript\.Shell|Assembly\]::(?:Unsafe)?Load(?:File|From)?(?!\w)|Process\b.*\bCreate\b/i;
+  /\[scriptblock\]|InvokeScript|ShellExecute|Process\]::Start|WScript\.Shell|Assembly\]::(?:Unsafe)?Load(?:File|From)?(?!\w)|Win32_Process\b.*\bCreate\b|process call create/i;
 /** They run later, or by another name, what they are given now. */
 export const SCHEDULING =
   /^(?:(?:at|batch|crontab|schtasks)(?:\.exe)?|(?:new|set|register)-(?:alias|scheduled\w+|service)|[sn]al)$/i;

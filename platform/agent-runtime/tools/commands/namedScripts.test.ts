@@ -189,6 +189,13 @@ test.each([
 });
 
 test.each([
+  { command: "open https://example.com", isWindows: false },
+  { command: "Start-Process https://example.com", isWindows: true },
+])("$command opens a page, and no program of that name", ({ command, isWindows }) =>
+  expect(namedScripts(command, [], ".", isWindows).paths).toEqual([]),
+);
+
+test.each([
   "sh $F",
   '. "$DIR/x"',
   "$F now",
