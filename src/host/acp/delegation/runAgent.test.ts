@@ -75,6 +75,27 @@ async function openTurn(host: Partial<AgentExecutionHost>, delegate = writer) {
   return { ...fake, params, run: (more?: object) => fake.agent.ask(CORVANE_RUN_AGENT_METHOD, params(more)) };
 }
 
+test.each([
+  { assistantConversation: false, userText: "Sum up ~/Receipts" },
+  { assistantConversation: true, userText: "Sum up   Receipts" },
+])(
+  "a folder that a message names is open to its agents, unless others may have written it: %o",
+  async ({ assistantConversation, userText }) => {
+    const executeMention = vi.fn<AgentDelegateExecutor["executeMention"]>(async () => done);
+    const { agent, session } = await openFakeSession({ executor: { executeMention } });
+    const turnContext = { userText: "Sum up ~/Receipts", assistantConversation };
+    session.prompt("Go", { delegates: [writer], turnContext }).catch(() => undefined);
+    await agent.hear();
+    await agent.ask(CORVANE_RUN_AGENT_METHOD, {
+      sessionId: "session-1",
+      agentId: "w",
+      ...binding,
+      prompt: "Sum up",
+    });
+    expect(executeMention.mock.lastCall?.[2].userText).toBe(userText);
+  },
+);
+
 const details = ({ error }: ValueRecord) => (error as { data: { details: string } }).data.details;
 
 function fakeGateway(failsFor?: string) {

@@ -1,3 +1,4 @@
+import { withoutPaths } from "@corvane/client-sdk/text/namedPaths.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { once } from "node:events";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
@@ -138,7 +139,9 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   const message =
     trimText(readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID)) || refuse(INVALID);
 
-  const { userText } = turn.context;
+  const readers = readersOf(call);
+  // On phones, others may have written it: there, a folder that it names takes a question.
+  const userText = readers === "phone" ? withoutPaths(turn.context.userText) : turn.context.userText;
   /** The conversation's latest, those of a paused run among them. */
   const attachments = turn.promptAttachments;
   const continuations = session.agentRunContinuations;
@@ -173,7 +176,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
         {
           prompt,
           userText,
-          isReadByOthers: readersOf(call) !== "user",
+          isReadByOthers: readers !== "user",
           approvalPolicy: session.approvalPolicy,
           attachments: files ?? attachments,
           source: turn.context.companionMemorySource,
