@@ -13,7 +13,7 @@ const MAX_CHECKS = 20;
 
 const check = record({
   criterion: text("One thing that the goal demands, in the user's language."),
-  status: choice(["passed", "failed", "blocked"], "Whether it holds."),
+  status: choice(["passed", "failed", "blocked"]),
   evidence: text("What you observed that shows it."),
 });
 

@@ -4,18 +4,19 @@ import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /**
  * A tool's input fields: any zod schema that JSON Schema can express. These shorthands add the
- * description for the model, and accept numbers and booleans that a model wrote as strings.
+ * description for the model, and accept numbers and booleans that a model wrote as strings. Each request carries
+ * the listed tools, so a field has a description only where its name and the tool's own description leave something open.
  */
 export type Fields = z.core.$ZodShape;
 export type InputOf<Shape extends Fields> = z.infer<z.ZodMiniObject<Shape>>;
 
-export const described = <Value>(schema: Schema<Value>, description: string): Schema<Value> =>
-  schema.check(z.describe(description));
+export const described = <Value>(schema: Schema<Value>, description?: string): Schema<Value> =>
+  description === undefined ? schema : schema.check(z.describe(description));
 
 const coerced = <Value>(convert: (value: unknown) => unknown, schema: Schema<Value>): Schema<Value> =>
   z.pipe(z.transform(convert), schema);
 
-export const text = (description: string) => described(z.string(), description);
+export const text = (description?: string) => described(z.string(), description);
 
 export const count = (description: string, minimum = 1) =>
   coerced(
@@ -23,7 +24,7 @@ export const count = (description: string, minimum = 1) =>
     described(z.int().check(z.gte(minimum)), description),
   );
 
-export const flag = (description: string) =>
+export const flag = (description?: string) =>
   coerced(
     (value) => (value === "true" || value === "false" ? value === "true" : value),
     described(z.boolean(), description),
@@ -31,10 +32,10 @@ export const flag = (description: string) =>
 
 export const choice = <const Value extends string>(
   values: readonly Value[],
-  description: string,
+  description?: string,
 ): Schema<Value> => described(z.enum(values), description) as Schema<Value>;
 
-export const list = <Item>(item: Schema<Item>, description: string, ...checks: z.core.$ZodCheck<Item[]>[]) =>
+export const list = <Item>(item: Schema<Item>, description?: string, ...checks: z.core.$ZodCheck<Item[]>[]) =>
   described(z.array(item).check(...checks), description);
 
 /** Models write `null` for a field that they mean to omit. */

@@ -114,7 +114,7 @@ export function toolSearch(
       isReadOnly: true,
       description: `Calls a tool that ${FIND_TOOLS} has found.`,
       fields: {
-        name: text("The tool's name."),
+        name: text(),
         input: text("Its input, as JSON text that follows the tool's schema."),
       },
       title: ({ name }) => name,

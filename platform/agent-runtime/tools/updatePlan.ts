@@ -20,9 +20,8 @@ export const updatePlan = defineTool({
     steps: list(
       record({
         content: text("The step, in the user's language."),
-        status: choice(["pending", "in_progress", "completed"], "How far it is."),
+        status: choice(["pending", "in_progress", "completed"]),
       }),
-      "All steps in their order.",
     ),
   },
   title: (_, translate) => translate("plan"),

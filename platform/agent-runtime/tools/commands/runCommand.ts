@@ -23,7 +23,7 @@ export const runCommand = defineTool({
   readsFirst: true,
   description: `Runs a command with ${shellName}, each time anew in the working folder. The user is asked first. It gets no input. What still runs when your answer is finished is ended.`,
   fields: {
-    command: text("The command."),
+    command: text(),
     seconds: optional(
       count(
         `How long to wait for its end: ${WAIT_SECONDS} seconds unless given. After that it goes on, and you can look at it again.`,
@@ -87,7 +87,7 @@ export const lookAtCommand = defineTool({
   fields: {
     id: optional(text("As you were told it; without it you get a list of what runs.")),
     seconds: optional(count("How long to wait for its end; without it you see at once how it stands.", 0)),
-    stop: optional(flag("True to stop it.")),
+    stop: optional(flag()),
   },
   title: ({ stop }, translate) => translate(stop ? "stopCommand" : "lookAtCommand"),
   async run({ id, seconds = 0, stop = false }, context) {

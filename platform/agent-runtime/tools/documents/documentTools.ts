@@ -82,9 +82,9 @@ export const viewPages = defineTool({
   description:
     "Shows pages of a PDF, Word, Excel or PowerPoint file as they look. Use it for layout, charts and scans, and to check a document that you made.",
   fields: {
-    path: text("The file, from the working folder."),
+    path: text(),
     from: optional(count("The first page.")),
-    pages: optional(count(`How many pages, at most ${MAX_PAGES}.`)),
+    pages: optional(count(`How many, at most ${MAX_PAGES}.`)),
   },
   title: ({ path: name }, translate) => translate("read", { name }),
   async run({ path: given, from = 1, pages = MAX_PAGES }, context) {
@@ -173,7 +173,7 @@ export const exportPdfHeader = describeTool({
   description:
     "Saves a Word, Excel or PowerPoint file as a PDF, as it looks, or prints an HTML file on A4, or on the size that its @page rule names. In HTML, scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs. Before it replaces a PDF that isn't from this conversation, read that.",
   fields: {
-    source: text("The office file, or the HTML file in UTF-8, from the working folder."),
+    source: text("The office file, or the HTML file in UTF-8."),
     path: text("The PDF to write."),
   },
   title: ({ path: name }, translate) => translate("write", { name }),

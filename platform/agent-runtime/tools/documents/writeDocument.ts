@@ -130,8 +130,8 @@ export const writeDocumentHeader = describeTool({
   description:
     "Makes a Word (.docx) or Excel (.xlsx) file from Markdown. Before it replaces one that isn't from this conversation, read that. In a workbook each heading names a sheet, and each line below it is a row, from row 1: numbers and dates become values, and =SUM(B2:B9)*0.19 a formula, always with English names and signs.",
   fields: {
-    path: text("The file, from the working folder."),
-    content: text("All that is to stand in it."),
+    path: text(),
+    content: text(),
     decimals: decimalsField,
   },
   title: ({ path: name }, translate) => translate("write", { name }),

@@ -33,8 +33,8 @@ export const copyFile = defineTool({
   description:
     "Copies a file of any kind, such as an attachment to work on, a template to fill in, or an earlier version to put back. Any other file that it replaces must have been read before.",
   fields: {
-    source: text("The file to copy."),
-    path: text("Where the copy goes, from the working folder."),
+    source: text(),
+    path: text("Where the copy goes."),
   },
   title: ({ path: name }, translate) => translate("write", { name }),
   async run({ source: from, path: given }, context) {

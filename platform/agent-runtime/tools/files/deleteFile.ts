@@ -47,7 +47,7 @@ export const deleteFile = defineTool({
   description:
     "Moves files, or folders with all that is in them, to the system's trash. The user is asked first, once for all of a call.",
   fields: {
-    path: optional(text("The file or folder, from the working folder.")),
+    path: optional(text()),
     paths: optional(list(z.string(), "In its place, to delete several.")),
   },
   title({ path: only, paths = [] }, translate) {

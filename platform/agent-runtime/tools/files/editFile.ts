@@ -81,10 +81,10 @@ export const editFileHeader = describeTool({
   description:
     'Replaces a passage of a text, Word, PowerPoint or Excel file, which keeps all else. The old passage must stand there exactly as read_file gives it, a cell as "B13: 170", and only once unless all are to be replaced. Further lines in new are new rows or paragraphs, in Word files also tables, and "## Sheet: Name" with its cells is a new sheet.',
   fields: {
-    path: text("The file, from the working folder."),
-    old: text("The passage as it stands in the file, without line numbers."),
-    new: text("What is to stand in its place."),
-    all: optional(flag("Whether every such passage is replaced.")),
+    path: text(),
+    old: text("Without line numbers."),
+    new: text(),
+    all: optional(flag()),
   },
   title: ({ path: name }, translate) => translate("edit", { name }),
 });

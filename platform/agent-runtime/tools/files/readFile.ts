@@ -131,8 +131,8 @@ export const readFileHeader = describeTool({
     "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown. Of PDF, Word, Excel and PowerPoint files and encoded mails you get the text.",
   fields: {
     path: text("The file, from the working folder."),
-    from: optional(count("The first line to read.")),
-    lines: optional(count(`How many lines to read, at most ${MAX_LINES}.`)),
+    from: optional(count("The first line.")),
+    lines: optional(count(`How many, at most ${MAX_LINES}.`)),
   },
   title: ({ path: name }, translate) => translate("read", { name }),
 });

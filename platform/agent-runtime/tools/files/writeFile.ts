@@ -17,8 +17,8 @@ export const writeFileHeader = describeTool({
   description:
     "Writes a whole text file, with the folders that it needs. What was in it is lost, so you must have read it to its end before. To change a part, use edit_file. A web page for people to read is one file, with its styles, scripts, data and pictures in it: it is opened and sent by itself. A new .csv file with other letters than ASCII begins with a byte order mark, which Excel needs: read it with the encoding utf-8-sig.",
   fields: {
-    path: text("The file, from the working folder."),
-    content: text("All that is to stand in the file."),
+    path: text(),
+    content: text(),
   },
   title: ({ path: name }, translate) => translate("write", { name }),
 });

@@ -32,8 +32,8 @@ export const runScriptHeader = describeTool({
   description:
     "Runs JavaScript, unasked: for exact sums, long tables, many files at once, slides, PDFs to join or split, and files that no other tool makes. `files[path]` has a file's bytes, `text(path)` its text; text or bytes put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives bytes) and `zip` (fflate).",
   fields: {
-    code: text("The script. `await` works."),
-    files: optional(list(z.string(), "The files that it reads, from the working folder.")),
+    code: text("`await` works."),
+    files: optional(list(z.string(), "The files that it reads.")),
   },
   title: ({ files = [] }, translate) =>
     files.length > 0 ? translate("process", { name: files.join(", ") }) : translate("calculate"),

@@ -180,8 +180,8 @@ export const webSearch = defineTool({
   description:
     "Searches the web and gives titles, addresses and short excerpts. Read a result with web_fetch before relying on its details, and name your sources.",
   fields: {
-    query: text("What to search for."),
-    limit: optional(count(`How many results, at most ${MAX_RESULTS}.`)),
+    query: text(),
+    limit: optional(count(`At most ${MAX_RESULTS}.`)),
   },
   title: ({ query }, translate) => translate("webSearch", { name: oneLine(query, 80) }),
   async run({ query, limit = DEFAULT_RESULTS }, { turn, signal }) {
@@ -221,7 +221,7 @@ export const webFetch = defineTool({
   description:
     "Reads a public web page, PDF or office file as text, a long one in parts and without its menus. Give an address exactly as the user or a search has it; for any other, also one that a page links to, the user is asked. It runs no scripts and reaches nothing on this computer or its network. Until the user writes again, a page stays as it was first read.",
   fields: {
-    url: text("The whole http or https address."),
+    url: text(),
     part: optional(count("Which part of a long page; the first unless given.")),
     links: optional(
       list(z.string(), "Other links that you will open next: the user is asked about all of them at once."),
