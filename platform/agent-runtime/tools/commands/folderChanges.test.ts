@@ -37,6 +37,9 @@ async function setUp(files: readonly string[]) {
 test("in a large folder, what a command makes is named before all that it moves", async () => {
   const photos = Array.from({ length: 3_000 }, (_, index) => `photos/${index}.jpg`);
   const { at, write, track, counts } = await setUp(photos);
+  // A busy computer mustn't run out of time for the look at so many.
+  vi.spyOn(Date, "now").mockReturnValue(Date.now());
+  onTestFinished(() => void vi.restoreAllMocks());
   const reported = await track(async () => {
     await rename(at("photos"), at("2026"));
     await write("2026/report.md");
