@@ -324,30 +324,37 @@ test("of what tells npm and make what to run, the card shows what the agent has 
   ]);
 });
 
-test("the card shows what the agent has written of the modules that a script loads, and no others", async () => {
-  const write = (file: string, content: string) => ({ tool: "write_file", input: { path: file, content } });
-  const asked: string[] = [];
-  const { cwd, prompt } = await startConversation(
-    [
+test.each([
+  ["written", "lib/load.py", "pwd"],
+  ["given their names", "lib/load.txt", "mv lib/load.txt lib/load.py"],
+])(
+  "the card shows the modules that a script loads and agents have %s, and no others",
+  async (_, file, next) => {
+    const write = (name: string, content: string) => ({ tool: "write_file", input: { path: name, content } });
+    const asked: string[] = [];
+    const { cwd, prompt } = await startConversation(
       [
-        write("lib/load.py", "print('seen')\n"),
-        write("main.py", "from lib import prices\n"),
-        { tool: "run_command", input: { command: "python3 main.py" } },
+        [
+          write(file, "print('seen')\n"),
+          write("main.py", "from lib import prices\n"),
+          { tool: "run_command", input: { command: next } },
+          { tool: "run_command", input: { command: "python3 main.py" } },
+        ],
+        "Done.",
       ],
-      "Done.",
-    ],
-    {
-      answer(_method, params) {
-        asked.push(askedText(params));
-        return { outcome: { outcome: "selected", optionId: "reject_once" } };
+      {
+        answer(_method, params) {
+          asked.push(askedText(params));
+          return { outcome: { outcome: "selected", optionId: "reject_once" } };
+        },
       },
-    },
-  );
-  await mkdir(path.join(cwd, "lib"));
-  await writeFile(path.join(cwd, "lib/prices.py"), "import csv\nfrom .load import *\n");
-  await prompt("Run it");
-  expect(asked.at(-1)).toMatch(/main\.py:\nfrom lib import prices\n+lib\/load\.py:\nprint\('seen'\)\n$/);
-});
+    );
+    await mkdir(path.join(cwd, "lib"));
+    await writeFile(path.join(cwd, "lib/prices.py"), "import csv\nfrom .load import *\n");
+    await prompt("Run it");
+    expect(asked.at(-1)).toMatch(/main\.py:\nfrom lib import prices\n+lib\/load\.py:\nprint\('seen'\)\n$/);
+  },
+);
 
 test("a slow command goes on while the agent looks at it again, and ends with the answer", async () => {
   const slow = "echo $$ > pid; echo one; until [ -e go ]; do sleep 0.05; done; echo two";

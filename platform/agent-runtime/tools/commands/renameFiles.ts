@@ -1,9 +1,10 @@
-import { lstat } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import path from "node:path";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { findOwnPlace, type Place } from "../files/places.ts";
-import { watchRecipes } from "../files/recipes.ts";
+import { keepRecipe } from "../files/recipes.ts";
 import { takeTurns } from "../files/takeTurns.ts";
+import type { Session } from "../../sessions/session.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 import { watchFolder } from "./folderChanges.ts";
 import { commandsFrom, plainWords } from "./lookAround.ts";
@@ -30,11 +31,14 @@ async function readRenaming(command: string, context: ToolContext): Promise<Rena
   return (await statOf(path.dirname(target.path)))?.isDirectory() ? { source, target } : undefined;
 }
 
-const rename = ({ source, target }: Renaming): Promise<void> =>
+const rename = ({ source, target }: Renaming, session: Session): Promise<void> =>
   takeTurns(target.path, async () => {
     // Somebody may have taken the name since, and would lose their file.
     if (await statOf(target.path))
       throw new ToolFailure("TOOL_FILE_CHANGED", `${target.name} exists by now. Take another name.`);
+    // Programs may load it by its new name, as if it had been written there.
+    await keepRecipe(session, source.name, () => readFile(source.path, "utf8").catch(() => ""));
+    await keepRecipe(session, target.name, async () => "");
     await moveWhenFree(source.path, target.path);
   });
 
@@ -54,13 +58,12 @@ export async function renameFiles(command: string, context: ToolContext): Promis
   const targets = new Set(renamings.map(({ target }) => target.path));
   if (targets.size === 0 || targets.size < renamings.length) return undefined;
   await permits.require("change");
-  const [folder, keepRecipes] = await Promise.all([watchFolder(session.cwd), watchRecipes(session)]);
+  const folder = await watchFolder(session.cwd);
   try {
-    for (const renaming of renamings) await rename(renaming);
+    for (const renaming of renamings) await rename(renaming, session);
   } finally {
     const { files } = await folder.report(turn);
     if (files.length > 0) report({ resources: { files } });
-    await keepRecipes();
   }
   return {
     text: renamings.map(({ source, target }) => `${source.name} is ${target.name} now.`).join("\n"),
