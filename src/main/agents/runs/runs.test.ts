@@ -86,7 +86,8 @@ test("runs wait for the worker's concurrency limit, keep it busy and are cancell
   await expect(start(2)).rejects.toThrow("AGENT_RUN_VERSION_CHANGED");
   const [first, second] = [await start(), await start()];
   expect(claim()).toMatchObject({
-    instructions: expect.stringMatching(/Ada.*Analyst.*Answer briefly.*Prices will rise/s),
+    instructions: expect.stringMatching(/Ada.*Analyst.*Answer briefly/s),
+    prompt: expect.stringContaining("Prices will rise"),
     approvalPolicy: "always",
   });
   expect(claim()).toBeUndefined();
