@@ -127,11 +127,17 @@ const CHANGES: readonly WorkTimelineType[] = [
   "DUE_DATE_CHANGED",
 ];
 
-/** The latest change to what lists and news tell of it. */
-export const latestChange = ({ sql }: ControlPlane, { id }: Pick<WorkItem, "id">): StoredEntry =>
+const STATUS_CHANGES: readonly WorkTimelineType[] = ["WORK_ITEM_CREATED", "STATUS_CHANGED"];
+
+/** The latest change to what lists and news tell of it, or to its status alone. */
+export const latestChange = (
+  { sql }: ControlPlane,
+  { id }: Pick<WorkItem, "id">,
+  ofStatus: boolean,
+): StoredEntry =>
   parseRecord(
     sql.get`SELECT record FROM work_timeline WHERE work_item_id = ${id}
-      AND type IN (SELECT value FROM json_each(${JSON.stringify(CHANGES)})) ORDER BY position DESC LIMIT 1` ??
+      AND type IN (SELECT value FROM json_each(${JSON.stringify(ofStatus ? STATUS_CHANGES : CHANGES)})) ORDER BY position DESC LIMIT 1` ??
       {},
   );
 

@@ -46,8 +46,8 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
   deliver: ({ actorId }, item, fileIds) =>
     plane.transaction(() => deliverFiles(plane, item, actorId, fileIds)),
   describedAt: (item) => describedAt(plane, item),
-  changedBy(item) {
-    const { actor, occurredAt } = latestChange(plane, item);
+  changedBy(item, ofStatus) {
+    const { actor, occurredAt } = latestChange(plane, item, ofStatus);
     return { id: actor.id, at: occurredAt };
   },
   files: (caller, item) => listCurrentFiles(plane, caller, item),

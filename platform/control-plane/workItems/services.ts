@@ -141,8 +141,8 @@ export interface WorkItemRecords {
   deliver(caller: WorkspaceCaller, item: WorkItem, fileIds: readonly string[]): void;
   /** When its description was written, or changed last. */
   describedAt(item: WorkItem): string;
-  /** Who has last changed its title, status, priority, assignees or due date. */
-  changedBy(item: Pick<WorkItem, "id">): { readonly id: string; readonly at: string };
+  /** Who has last changed its title, status, priority, assignees or due date, or its status alone. */
+  changedBy(item: Pick<WorkItem, "id">, ofStatus: boolean): { readonly id: string; readonly at: string };
   /** In their current versions. */
   files(caller: WorkspaceCaller, item: WorkItem): readonly WorkItemFile[];
   /** Those who get to know of its changes. */

@@ -439,7 +439,12 @@ test("nobody is told what they have just done", async () => {
   const access = { readerIds: [], editorIds: [], reviewerIds: [], createdBy: caller.actorId };
   const library = libraries.create(plane, caller, "Created", { ...fields, ...access } as never);
   const acts: ((by: typeof owner) => unknown)[] = [
-    (by) => plane.service(workItemRecords).update(by.caller, add("Pay the rent"), { status: "DONE" }),
+    (by) => {
+      const items = plane.service(workItemRecords);
+      const done = items.update(by.caller, add("Pay the rent"), { status: "DONE" });
+      // Whoever only changes something else hasn't done it.
+      items.update(owner.caller, done, { priority: "HIGH" });
+    },
     async (by) => {
       const name = `Launch ${by.caller.actorId}`;
       const project = { name, description: "", status: "ACTIVE", visibility: "TENANT" } as const;

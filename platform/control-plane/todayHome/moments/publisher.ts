@@ -265,7 +265,7 @@ export async function publishChange(
   const { kind, milestone, sentence, facts, images, progress } = state;
   const { locale, workspaceId, actorId } = caller;
   // Nobody needs to be told what they have just done themselves.
-  const isOwn = state.changedBy() === actorId;
+  const isOwn = state.changedBy(state.milestone !== "" && state.milestone !== last?.milestone) === actorId;
   const earlier = last && textIn(last.text.locale, last.text);
   const written = isAttentive(plane, caller)
     ? await writePost(plane, caller, { kind, facts, earlier })

@@ -51,8 +51,11 @@ export interface SubjectState {
   readonly milestone: string;
   readonly kind: TodayMomentKind;
   readonly sentence: Sentence;
-  /** Who has made the latest change, unless an agent or the system has. They are told no news of their own. */
-  readonly changedBy: () => string | undefined;
+  /**
+   * Who has made the latest change, unless an agent or the system has. They are told no news of their own. What they have
+   * changed after somebody else has reached a milestone doesn't count for that.
+   */
+  readonly changedBy: (isMilestone: boolean) => string | undefined;
   readonly images: readonly (TodayMomentsImage & { readonly sha256: string })[];
   /** How many work items have each status, for the picture. */
   readonly progress?: Readonly<Record<string, number>>;
@@ -142,8 +145,8 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
           values: { ...names, count: files.length, name: delivery?.execution.workerName ?? "" },
         }
       : { key: sentence ?? "todayMoments.body.changed", values: names, status },
-    changedBy() {
-      const change = plane.service(workItemRecords).changedBy(item);
+    changedBy(isMilestone) {
+      const change = plane.service(workItemRecords).changedBy(item, isMilestone);
       return change.at < deliveredAt ? undefined : change.id;
     },
     images: files
@@ -179,11 +182,11 @@ function projectState(plane: ControlPlane, caller: WorkspaceCaller, id: string):
       key: isDone ? "todayMoments.body.projectDone" : "todayMoments.body.projectProgress",
       values: { name, done, total },
     },
-    changedBy() {
+    changedBy(isMilestone) {
       const latest = plane.sql.get`SELECT id, updated_at FROM work_items WHERE project_id = ${id}
         ORDER BY updated_at DESC LIMIT 1` as { id: string; updated_at: string } | undefined;
       return latest && latest.updated_at >= project.updatedAt
-        ? plane.service(workItemRecords).changedBy(latest).id
+        ? plane.service(workItemRecords).changedBy(latest, isMilestone).id
         : project.updatedBy;
     },
     images: [],
