@@ -22,11 +22,11 @@ await connectProvider(app, provider);
 const { id: workspaceId } = app.workspace;
 
 /** The tokens of all requests that the work has caused. */
-async function tokensOf(work: () => Promise<unknown>): Promise<number> {
+async function tokensOf(work: () => Promise<unknown>, questions = QUESTIONS): Promise<number> {
   const before = provider.requests.length;
   await work();
   const requests = provider.requests.slice(before);
-  if (requests.length < QUESTIONS) throw new Error("The agent has not answered each question.");
+  if (requests.length < questions) throw new Error("The agent has not answered each question.");
   return (
     requests.reduce((sum, request) => sum + Buffer.byteLength(JSON.stringify(request)), 0) / BYTES_PER_TOKEN
   );
@@ -71,7 +71,15 @@ async function askInWorkbench() {
   }
 }
 
+async function greetInWorkbench() {
+  const { run, untilState } = await openWorkbenchFolder(app);
+  const { id } = await run("Hello");
+  await untilState(id, "completed");
+}
+
 answerLength = 800;
+// All that an agent is told before it knows what it is about: system prompt, tools and skills.
+report("“Hello” in a new conversation", await tokensOf(greetInWorkbench, 1), "tokens", 4_800);
 report(
   "20 questions in a chat with an agent",
   await tokensOf(() => askInRoom("DIRECT", 0)),
