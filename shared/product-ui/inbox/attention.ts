@@ -14,7 +14,9 @@ export function isNotificationTargetVisible(
     [...document.querySelectorAll(`[${attribute}]`)].filter(
       (element) =>
         isSameId(element.getAttribute(attribute) ?? undefined, targetId ?? "") &&
-        element.checkVisibility({ visibilityProperty: true }),
+        element.checkVisibility({ visibilityProperty: true }) &&
+        // Something else covers it.
+        !element.closest("[inert]"),
     );
   if (targetType === "KNOWLEDGE_DOCUMENT") {
     return shown("data-notification-knowledge-document").some(

@@ -134,11 +134,12 @@ test("the workbench announces new permission requests and completions, in a form
 });
 
 test("whoever has a conversation, chat or task before them isn't told of it, but is in another program", async () => {
-  const [sessionId, chatId, workItemId, elsewhereId] = [uuid(), uuid(), uuid(), uuid()];
+  const [sessionId, chatId, workItemId, elsewhereId, coveredId] = [uuid(), uuid(), uuid(), uuid(), uuid()];
   document.body.innerHTML = `<p data-notification-session="${sessionId}"></p>
     <p data-notification-chat="${chatId}"></p>
     <p data-notification-work-item="${workItemId}" data-notification-workspace="${workspaceId}"></p>
-    <p data-notification-session="${elsewhereId}" style="display: none"></p>`;
+    <p data-notification-session="${elsewhereId}" style="display: none"></p>
+    <div inert><p data-notification-session="${coveredId}"></p></div>`;
   const toast = vi.spyOn(productToast, "info");
   onTestFinished(() => (document.body.replaceChildren(), toast.mockRestore()));
   const { context, focus, shown, expectShown } = setUp({}, () => ["IN_APP", "DESKTOP"]);
@@ -147,6 +148,7 @@ test("whoever has a conversation, chat or task before them isn't told of it, but
     { type: "TODAY_COMPANION", id: sessionId },
     { type: "WORK_ITEM", id: workItemId },
     { type: "WORKBENCH_SESSION", id: elsewhereId },
+    { type: "WORKBENCH_SESSION", id: coveredId },
   ];
   async function tell() {
     for (const target of targets) {
@@ -159,12 +161,17 @@ test("whoever has a conversation, chat or task before them isn't told of it, but
   focus.mockReturnValue(true);
   await tell();
   await vi.waitFor(() => expect(focus).toHaveBeenCalledTimes(targets.length + 1));
-  expect(shown.map(({ target }) => target.id)).toEqual([elsewhereId]);
+  expect(shown.map(({ target }) => target.id)).toEqual([elsewhereId, coveredId]);
   expect(toast).not.toHaveBeenCalled();
 
   focus.mockReturnValue(false);
   await tell();
-  await expectShown("title", ["WORKBENCH_SESSION", ...targets.map(({ type }) => type), "Ada"]);
+  await expectShown("title", [
+    "WORKBENCH_SESSION",
+    "WORKBENCH_SESSION",
+    ...targets.map(({ type }) => type),
+    "Ada",
+  ]);
   expect(toast).toHaveBeenCalledOnce();
 });
 
