@@ -13,6 +13,7 @@ import { createTestSquad } from "../squads/testing/squads.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import { guardrailRules, recordAudit, requireAllowed } from "./services.ts";
+import { productionLogMigrations } from "./productionLogs.ts";
 import { auditTable } from "./store.ts";
 
 const note = { targetType: "note", targetId: "1" };
@@ -262,7 +263,7 @@ test("a change that its record can't join is undone", async () => {
 });
 
 test("every member's desktop reports failures, without a word of theirs; administrators find them", async () => {
-  const { client, scope, addMember } = await startTestWorkspace();
+  const { plane, client, scope, addMember } = await startTestWorkspace();
   const { tenantId, workspaceId, accessToken } = scope;
   const member = addMember("VIEWER");
   const report = {
@@ -288,6 +289,14 @@ test("every member's desktop reports failures, without a word of theirs; adminis
   };
   expect(found).toMatchObject({ total: 1, items: [{ traceId, actorId: member.actorId, ...logged }] });
   expect(await find({ query: "nothing like it" })).toMatchObject({ total: 0 });
+  // As an earlier version has stored it.
+  plane.sql.run`UPDATE production_logs
+    SET data = json_set(data, '$.message', 'Dismiss Eva', '$.stack', json_array('Dismiss Eva', 'at run (app.js:1)'))`;
+  plane.database.exec(productionLogMigrations["keep-only-codes"]);
+  plane.database.exec(productionLogMigrations["store-stacks-as-lists"]);
+  expect(toProductionLogPage(await find({}))).toMatchObject({
+    items: [{ message: "WORKBENCH_RUN_FAILED", stack: logged.stack }],
+  });
   await expect(find({}, member.accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
 
   const flood = Array.from({ length: 250 }, () =>

@@ -44,6 +44,9 @@ export const productionLogMigrations = {
   // Older desktops have sent whole messages, which stand in the stack, too.
   "keep-only-codes": `UPDATE production_logs SET data = json_set(data, '$.message', data ->> '$.errorCode',
     '$.stack', (SELECT json_group_array(value) FROM json_each(data, '$.stack') WHERE value GLOB 'at *:[0-9]*[0-9)]'))`,
+  // That stored each stack as a text, with which no page of the log could be read.
+  "store-stacks-as-lists": `UPDATE production_logs SET data = json_set(data, '$.stack', json(data ->> '$.stack'))
+    WHERE json_type(data, '$.stack') = 'text'`,
 };
 
 const safeText = (text: string, max: number) => toPlainText(redactSecrets(text)).trim().slice(0, max) || "-";
