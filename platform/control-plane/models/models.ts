@@ -20,6 +20,7 @@ import {
 } from "../module.ts";
 import { provide } from "../services.ts";
 import { beginModelCall, type ModelCall } from "../usage/services.ts";
+import { hasRole } from "../workspaces/membership.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import {
   configurationCache,
@@ -138,11 +139,16 @@ export const models = controlPlaneModule({
     },
 
     listWebSearchServicesV1: (caller) =>
-      listSearchServices(plane, caller).map(({ provider, id, enabled, credentialReference }) => ({
-        id: id || provider,
-        enabled,
-        credentialReference,
-      })),
+      listSearchServices(plane, caller).map(
+        ({ provider, id, enabled, credentialReference, baseUrl, searchProtocol: protocol, modelId }) => ({
+          id: id || provider,
+          enabled,
+          credentialReference,
+          ...(id !== "" &&
+            protocol &&
+            hasRole(caller.role, "ADMIN") && { endpoint: { baseUrl, protocol, modelId } }),
+        }),
+      ),
 
     resolveModelPurposeV1: (caller, _tenantId, _workspaceId, purpose) => {
       if (!isOneOf(purpose, MODEL_PURPOSES)) throw new ApiError(400, "MODEL_PURPOSE_INVALID");

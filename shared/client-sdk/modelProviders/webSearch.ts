@@ -45,6 +45,8 @@ export interface WebSearchService {
   readonly enabled: boolean;
   /** Another key has another one. */
   readonly credentialReference: string;
+  /** How agents reach a service of the workspace's own. Only administrators learn it. */
+  readonly endpoint?: Pick<CustomWebSearchConnection, "baseUrl" | "protocol" | "modelId">;
 }
 
 const INVALID = "MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID";

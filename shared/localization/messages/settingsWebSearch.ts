@@ -23,10 +23,10 @@ export const settingsWebSearchMessages = defineMessages({
   ],
   "settings.webSearch.enterKey": ["填写密钥", "Enter key", "キーを入力", "키 입력"],
   "settings.webSearch.keyElsewhere": [
-    "密钥是在另一台电脑上填写的。在此填写后，这台电脑上的智能体也能搜索。",
-    "It was entered on another computer. Enter it here, too, so that agents on this one can search.",
-    "別のコンピューターで入力されたキーです。ここでも入力すると、このコンピューターのエージェントも検索できます。",
-    "다른 컴퓨터에서 입력한 키입니다. 여기에도 입력하면 이 컴퓨터의 에이전트도 검색할 수 있습니다.",
+    "密钥是在另一台电脑上填写的。在此填写同一个密钥，这台电脑上的智能体也能搜索。若填写其他密钥，那台电脑也要填写后才能继续搜索。",
+    "It was entered on another computer. Enter the same key so that agents on this one can search, too. A different key stops searches there until it's entered there as well.",
+    "別のコンピューターで入力されたキーです。同じキーを入力すると、このコンピューターのエージェントも検索できます。別のキーを入力すると、元のコンピューターではそのキーを入力するまで検索できなくなります。",
+    "다른 컴퓨터에서 입력한 키입니다. 같은 키를 입력하면 이 컴퓨터의 에이전트도 검색할 수 있습니다. 다른 키를 입력하면 그 컴퓨터에서는 그 키를 입력할 때까지 검색할 수 없습니다.",
   ],
   "settings.webSearch.connections": ["自定义连接", "Custom connections", "カスタム接続", "사용자 지정 연결"],
   "settings.webSearch.connectionsHint": [

@@ -1,6 +1,7 @@
 import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import type { WebSearchService } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { expect, test, vi } from "vitest";
 import { Secrets } from "../../../platform/desktop-shell/os/secrets.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
@@ -100,6 +101,29 @@ test("a search service that others have deleted, switched off or given another k
   // Switched off here, and on again on another computer.
   await store.synchronizeWebSearch({ workspaceId: "w", provider: "BRAVE", credential: "", enabled: false });
   expect(await usable(async () => all)).toBe("old  k1 k2");
+});
+
+test("a search service is reached as another computer has set it, and its key stays with its server", async () => {
+  const { store, refreshRuntimeEnvironment } = await setUp();
+  const reference = { id: "own", enabled: true, credentialReference: "vault://own" };
+  const first = { baseUrl: "https://s.example/", protocol: "DASHSCOPE", modelId: "m" } as const;
+  await store.synchronizeCustomWebSearch({
+    workspaceId: "w",
+    connections: [{ ...reference, ...first, name: "", logo: "" }],
+    connectionId: "own",
+    credential: "k",
+  });
+  const follow = async (endpoint: NonNullable<WebSearchService["endpoint"]>) => {
+    const services = await store.listWebSearchServices("w", async () => [{ ...reference, endpoint }]);
+    const [own] = await store.resolveCustomWebSearchConnections("w", services);
+    return own && [own.baseUrl, own.protocol, own.modelId, own.credential];
+  };
+  expect(await follow(first)).toEqual([...Object.values(first), "k"]);
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(1));
+  const moved = ["https://s.example/v2", "EXA", undefined, "k"];
+  expect(await follow({ baseUrl: "https://s.example/v2", protocol: "EXA", modelId: "" })).toEqual(moved);
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(2));
+  expect(await follow({ baseUrl: "https://other.example/", protocol: "EXA" })).toEqual(moved);
 });
 
 test("chat and search saves both reach the configuration, and a key stays with its server", async () => {

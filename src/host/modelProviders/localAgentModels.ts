@@ -1,8 +1,10 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import {
   agentBaseUrl,
   DISPLAY_NAMES,
+  mayKeepKey,
   OPENAI_COMPATIBLE_PROVIDERS,
   type ModelProviderId,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
@@ -286,10 +288,11 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       const known = Array.isArray(last) && last.every(isSearchService) ? last : undefined;
       if (!loaded || JSON.stringify(loaded) === JSON.stringify(known)) return known;
       await this.#referToKeys(workspaceId, loaded);
+      const hasMoved = await this.#followEndpoints(workspaceId, loaded);
       const keys = await this.#storedKeys(workspaceId);
       await writeFileAtomically(file, `${JSON.stringify(loaded)}\n`);
-      // The host program still has the keys with which it was started.
-      if (keys.some((key) => isInUse(known, key) !== isInUse(loaded, key))) this.#refresh();
+      // The host program still has what it was started with.
+      if (hasMoved || keys.some((key) => isInUse(known, key) !== isInUse(loaded, key))) this.#refresh();
       return loaded;
     });
   }
@@ -321,6 +324,24 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     const connections = stored.map((each) => ({ credentialReference: referenceOf(each.id), ...each }));
     if (stored.some(({ credentialReference }) => credentialReference === undefined))
       await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
+  }
+
+  /** Other computers may have changed how a service is reached. Its key stays with its server. */
+  async #followEndpoints(workspaceId: string, services: readonly WebSearchService[]): Promise<boolean> {
+    const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
+    const stored = await this.#readConnections(file);
+    const connections = stored.map((each) => {
+      const endpoint = services.find(
+        ({ id, credentialReference }) => id === each.id && credentialReference === each.credentialReference,
+      )?.endpoint;
+      if (!endpoint || !mayKeepKey([each.baseUrl], [endpoint.baseUrl])) return each;
+      const { baseUrl, protocol, modelId } = endpoint;
+      const { modelId: _, ...kept } = each;
+      return { ...kept, baseUrl, protocol, ...(modelId && { modelId }) };
+    });
+    if (isDeepStrictEqual(connections, stored)) return false;
+    await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
+    return true;
   }
 
   async #readCredential(file: string): Promise<ValueRecord> {

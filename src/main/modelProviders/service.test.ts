@@ -201,6 +201,7 @@ test("members learn which search services are on, and when one gets another key"
   const services = () => client.listWebSearchServicesV1(tenantId, workspaceId, member.accessToken);
   const on = async () => (await services()).flatMap(({ id, enabled }) => (enabled ? id : [])).toSorted();
   expect(await on()).toEqual(["BRAVE", "own"]);
+  expect((await services()).filter(({ endpoint }) => endpoint)).toEqual([]);
   const before = await services();
   // On another computer, which must not take the key from the first.
   await service.configure(workspaceId, "CUSTOM", input(search), "WEB_SEARCH");
