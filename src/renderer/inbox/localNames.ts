@@ -11,7 +11,7 @@ const sessionIdOf = ({ context }: InboxNotification) => {
 };
 
 /**
- * Titles of conversations may repeat what was typed, so they stay on this computer, which puts them in here. Those that
+ * Titles of conversations that may repeat what was typed stay on this computer, which puts them in here. Those that
  * another one holds keep the control plane's words.
  */
 export async function withLocalNames(
