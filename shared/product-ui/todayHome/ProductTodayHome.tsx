@@ -22,6 +22,7 @@ import { useDocumentTabVisible } from "../shell/tabs/documentTab.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
 import { CompanionColumn } from "./companion/CompanionColumn.tsx";
 import { FlyingMessage } from "./companion/FlyingMessage.tsx";
+import { subscribeHomeConversation } from "./conversationRequests.ts";
 import { briefContext } from "./brief/useBrief.ts";
 import { TodayHomeContext, type TodayBriefView } from "./context.ts";
 import { HomeHeader } from "./HomeHeader.tsx";
@@ -245,8 +246,14 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
     };
   }, []);
 
-  const focusComposer = () =>
-    ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]")?.focus();
+  const focusComposer = useCallback(
+    () => ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]")?.focus(),
+    [ref],
+  );
+  useEffect(
+    () => (isShown ? subscribeHomeConversation(() => withControls(focusComposer)) : undefined),
+    [isShown, withControls, focusComposer],
+  );
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) =>
     handleHomeKey(event, {
       onSection: (index) => tabs[index] && openSection(tabs[index].value),
