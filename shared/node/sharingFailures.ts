@@ -10,17 +10,24 @@ const SHARING_FAILURES = new Set(["EPERM", "EACCES", "EBUSY"]);
 export const isTransientWindowsRenameError = (failure: unknown): boolean =>
   SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "");
 
-/** Moves a file, over another one if there is one, or a folder, in which Windows lets no file be open. */
-export async function moveWhenFree(from: string, to: string): Promise<void> {
+/**
+ * Moves a file, over another one if there is one, or a folder, in which Windows lets no file be open. What `check`
+ * throws, right before each attempt, ends it.
+ */
+export async function moveWhenFree(from: string, to: string, check?: () => Promise<void>): Promise<void> {
+  const move = async () => {
+    await check?.();
+    await rename(from, to);
+  };
   for (const pause of SHARING_RETRY_DELAYS_MS) {
     try {
-      return await rename(from, to);
+      return await move();
     } catch (failure) {
       if (!isTransientWindowsRenameError(failure)) throw failure;
       await delay(pause);
     }
   }
-  return rename(from, to);
+  return move();
 }
 
 const clock = new Int32Array(new SharedArrayBuffer(4));

@@ -36,10 +36,11 @@ const rename = ({ source, target }: Renaming, session: Session): Promise<void> =
     // Programs may load it by its new name, as if it had been written there.
     await keepRecipe(session, source.name, () => readFile(source.path, "utf8").catch(() => ""));
     await keepRecipe(session, target.name, async () => "");
-    // Somebody may have taken the name since, and would lose their file.
-    if (await statOf(target.path))
-      throw new ToolFailure("TOOL_FILE_CHANGED", `${target.name} exists by now. Take another name.`);
-    await moveWhenFree(source.path, target.path);
+    await moveWhenFree(source.path, target.path, async () => {
+      // Somebody may have taken the name since, and would lose their file.
+      if (await statOf(target.path))
+        throw new ToolFailure("TOOL_FILE_CHANGED", `${target.name} exists by now. Take another name.`);
+    });
   });
 
 /**
