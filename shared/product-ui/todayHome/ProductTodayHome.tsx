@@ -22,7 +22,6 @@ import { useDocumentTabVisible } from "../shell/tabs/documentTab.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
 import { CompanionColumn } from "./companion/CompanionColumn.tsx";
 import { FlyingMessage } from "./companion/FlyingMessage.tsx";
-import { subscribeHomeConversation } from "./conversationRequests.ts";
 import { briefContext } from "./brief/useBrief.ts";
 import { TodayHomeContext, type TodayBriefView } from "./context.ts";
 import { HomeHeader } from "./HomeHeader.tsx";
@@ -246,14 +245,8 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
     };
   }, []);
 
-  const focusComposer = useCallback(
-    () => ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]")?.focus(),
-    [ref],
-  );
-  useEffect(
-    () => (isShown ? subscribeHomeConversation(() => withControls(focusComposer)) : undefined),
-    [isShown, withControls, focusComposer],
-  );
+  const focusComposer = () =>
+    ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]")?.focus();
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) =>
     handleHomeKey(event, {
       onSection: (index) => tabs[index] && openSection(tabs[index].value),

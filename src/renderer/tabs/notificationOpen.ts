@@ -1,6 +1,5 @@
 import { notificationTargetRoute } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
 import type { Translate } from "@corvane/localization";
-import { requestHomeConversation } from "@corvane/product-ui/todayHome/conversationRequests.ts";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import type { DesktopNotificationOpenRequest } from "../../shared/notifications/notificationOpen.ts";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
@@ -39,7 +38,6 @@ export function createNotificationOpener(
     if (type === "WORKBENCH_SESSION") return navigation.navigateWorkbenchSession(id);
     const title = type === "TODAY_COMPANION" || type === "INBOX_ITEM" ? t(TITLES[type]) : undefined;
     const opened = await navigation.open(notificationTargetRoute(target.type, id), title);
-    if (opened && type === "TODAY_COMPANION") requestHomeConversation();
     if (!opened && type === "EXTERNAL_TODO") store.change({ message: t("desktop.shell.stateSaveFailed") });
   }
 
