@@ -41,7 +41,7 @@ function announceTo(plane: ControlPlane, caller: WorkspaceCaller): boolean {
         category: CATEGORY,
         title: createTranslator(caller.locale)("todayMoments.notificationTitle"),
         body: textIn(caller.locale, newest.text),
-        sourceRef: { postId: newest.id },
+        sourceRef: { postId: newest.id, subject: newest.subject },
       });
     const { workspaceId, actorId } = caller;
     plane.sql.run`UPDATE today_moments SET announced = 1

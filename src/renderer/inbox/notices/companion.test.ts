@@ -1,6 +1,6 @@
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { createTranslator } from "@corvane/localization";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { BRIEF_READY_EVENT } from "../../todayHome/brief/readyEvent.ts";
 import { watchCompanion } from "./companion.ts";
 
@@ -13,7 +13,11 @@ const message = (id: string, createdAt: string, read = false) => ({
   createdAt,
 });
 
-test("the companion's new messages are handed over once, in their order; older and read ones aren't", async () => {
+test("the companion's new messages are handed over once, in their order; older and read ones aren't, nor those of a task that is being read", async () => {
+  const taskId = "00000000-0000-4000-8000-000000000002";
+  document.body.innerHTML = `<p data-notification-work-item="${taskId}" data-notification-workspace="w"></p>`;
+  const focus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  onTestFinished(() => (document.body.replaceChildren(), focus.mockRestore()));
   const items = [
     message("new", "2027-01-03"),
     message("old", "2026-12-31"),
@@ -40,7 +44,8 @@ test("the companion's new messages are handed over once, in their order; older a
   const announce = () => dispatchEvent(new Event(todaySignalEvent("messages")));
   announce();
   await vi.waitFor(() => expect(deliver).toHaveBeenCalledOnce());
-  items.unshift(message("newest", "2027-01-05"), message("newer", "2027-01-04"));
+  const ofTask = { ...message("of the task", "2027-01-04"), sourceRef: { subject: `WORK_ITEM:${taskId}` } };
+  items.unshift(message("newest", "2027-01-05"), ofTask, message("newer", "2027-01-04"));
   announce();
   await vi.waitFor(() => expect(deliver).toHaveBeenCalledTimes(3));
   expect(deliver.mock.calls.map(([, id]) => id)).toEqual(["new", "newer", "newest"]);

@@ -1,12 +1,19 @@
+import type { TodayCompanionMessage } from "@corvane/client-sdk/todayHome/companionMessages.ts";
 import type { TodayBriefNotice } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import { createNoticeDeliveryRunner } from "@corvane/client-sdk/todayHome/brief/noticeDelivery.ts";
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import { createDesktopTodayCompanionNotifications } from "../../todayHome/companionNotices.ts";
 import { BRIEF_READY_EVENT, type BriefReadyDetail } from "../../todayHome/brief/readyEvent.ts";
-import { ignore, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
+import { ignore, isBeingRead, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
 
 const MESSAGES = 20;
+
+/** Whether it tells of a task that its member has before them. */
+function isOfTaskBeingRead(context: NoticeContext, { sourceRef }: TodayCompanionMessage): boolean {
+  const [, id] = /^WORK_ITEM:(.+)$/.exec(String(sourceRef?.["subject"])) ?? [];
+  return id !== undefined && isBeingRead(context, { type: "WORK_ITEM", id });
+}
 
 /** Announces what the companion says of its own accord, such as new moments and editions of the brief. */
 export function watchCompanion(context: NoticeContext): void {
@@ -52,6 +59,7 @@ export function watchCompanion(context: NoticeContext): void {
     for (const message of news.toReversed()) {
       if (signal.aborted) return;
       announced.add(message.id);
+      if (isOfTaskBeingRead(context, message)) continue;
       await notices.show(message, message.title, message.body).catch(ignore);
     }
   }
