@@ -67,6 +67,8 @@ journey(
     await dialog.getByRole("textbox", { name: "编辑分段" }).fill("Invoices are paid within sixty days.");
     await press("保存");
     await page.getByText("分段已保存").waitFor();
+    // Until it has gone, Escape is its own.
+    await dialog.getByRole("textbox", { name: "编辑分段" }).waitFor({ state: "detached" });
     await page.keyboard.press("Escape");
 
     await openExecutions(app);

@@ -88,11 +88,8 @@ function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefi
   const preferred = [...parent.querySelectorAll<HTMLElement>(PREFERRED)].find(canFocus);
   if (preferred) return preferred;
   const siblings = [...parent.children];
-  // Without one before it, it was the first.
   const next =
-    before === null || siblings.includes(before)
-      ? siblings.indexOf(before as Element) + 1
-      : siblings.indexOf(after as Element);
+    before && siblings.includes(before) ? siblings.indexOf(before) + 1 : siblings.indexOf(after as Element);
   const start = Math.max(0, next);
   for (const sibling of [...siblings.slice(start), ...siblings.slice(0, start).toReversed()]) {
     const found = firstIn(sibling);
@@ -135,13 +132,12 @@ export function keepFocus(): void {
     const isLeft = layer && (!layer.isConnected || layer.matches(TOASTS));
     const opener = isLeft && openers.get(layer);
     if (opener) return moveOn(opener);
-    const openLayer = isLeft ? null : layer;
-    openLayer?.focus();
-    // A control that is only busy comes back.
-    if (openLayer && document.activeElement === openLayer && control.isConnected) return;
+    // An open dialog takes back itself what its controls lose.
+    if (layer && !isLeft) layer.focus();
+    if (layer && document.activeElement === layer) return;
     const moved = record && movedControl(record);
     if (moved) return moved.focus();
-    if (record && isGone(record)) return openLayer ? undefined : leaveRecord(record, surroundings);
+    if (record && isGone(record)) return leaveRecord(record, surroundings);
     for (const surrounding of surroundings) {
       const { element } = surrounding;
       const parent = surrounding.parent as HTMLElement;
@@ -149,8 +145,6 @@ export function keepFocus(): void {
       if (parent.closest(COMPOSER) && !parent.matches(COMPOSER)) continue;
       const isWholePage = element.matches(PAGE) && !parent.closest(PAGE);
       if (isWholePage || parent.matches(CANVAS)) return focusPage();
-      // Beyond its content, a dialog has only what closes it.
-      if (openLayer && parent === openLayer) return;
       if (!parent.isConnected) continue;
       // A region that can have the focus itself keeps it while its content loads.
       const next = nearestIn(surrounding) ?? (parent.matches("[tabindex]") && parent);
@@ -159,8 +153,7 @@ export function keepFocus(): void {
   }
 
   function check(place: Place, until: number): void {
-    const { activeElement } = document;
-    if (activeElement !== document.body && activeElement !== place.layer) return;
+    if (document.activeElement !== document.body) return;
     if (place.control.matches(":disabled") && place.control.isConnected && performance.now() < until)
       timer = setTimeout(() => check(place, until), SETTLE_MS);
     else moveOn(place);
@@ -184,8 +177,7 @@ export function keepFocus(): void {
   addEventListener(
     "focusin",
     ({ target }) => {
-      // An open dialog takes itself what its controls lose.
-      if (!left || target !== left.layer || canFocus(left.control)) clearTimeout(timer);
+      clearTimeout(timer);
       const layer = (target as Element).closest?.(LAYER);
       // Only the first time: later the focus also comes back from what the layer itself has opened.
       if (layer && !openers.has(layer)) openers.set(layer, left?.layer === layer ? undefined : left);
