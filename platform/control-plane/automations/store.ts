@@ -65,6 +65,8 @@ type Clearable =
 
 export interface RunFields extends Omit<AutomationRun, "id" | "workItem" | "createdAt" | Clearable> {
   readonly definitionVersion: number;
+  /** Somebody has had an earlier run done again with the definition that it had. */
+  readonly isAsItWas?: true;
   readonly workItemId: string | null;
   readonly nextAttemptAt: string | null;
   readonly failure: AutomationRun["failure"] | null;
