@@ -19,7 +19,7 @@ import { hasSandbox, requireSandbox } from "../workspaces/sandbox.ts";
 import { CloudAssistantChannels, credentialMigration } from "./channels.ts";
 import { appendToConversation, cloudAssistantSessionId } from "./conversation.ts";
 import { ChannelHosts, hostCountMigration, hostMigration, type ChannelHost } from "./hosts.ts";
-import { messageMigration, receivedFilesMigration } from "./workbench.ts";
+import { messageMigration, receivedFilesMigration } from "./workbench/journal.ts";
 
 export const assistantChannelHosting = serviceKey<{
   readonly hosts: ChannelHosts;

@@ -24,7 +24,7 @@ import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import type { ChannelHosts } from "./hosts.ts";
 import { exampleMessengers } from "./services.ts";
-import { CloudMessageWorkbench } from "./workbench.ts";
+import { CloudMessageWorkbench } from "./workbench/workbench.ts";
 
 export const credentialMigration = `
   CREATE TABLE assistant_channel_credentials (

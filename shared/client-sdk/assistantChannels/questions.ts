@@ -8,7 +8,13 @@ import type { AssistantChannelProvider } from "./channels.ts";
 
 /** The agent's questions as a text for a phone, whose user answers with numbers and letters. */
 
-export type ChannelQuestion = Pick<WorkbenchClarificationRound, "id" | "question" | "options">;
+export interface ChannelQuestion extends Pick<WorkbenchClarificationRound, "id" | "question"> {
+  readonly options: readonly {
+    readonly label: string;
+    readonly value: string;
+    readonly description?: string | undefined;
+  }[];
+}
 type Rounds = readonly ChannelQuestion[];
 
 /** As spreadsheets name their columns. */
