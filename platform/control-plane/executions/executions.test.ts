@@ -356,6 +356,13 @@ test("every wait has a limit", async () => {
   expectEnd(unanswered, "EXPIRED", "EXECUTION_RESPONSE_TIMEOUT");
 });
 
+test("what was ordered on Friday and not begun is done on Monday", async () => {
+  const { enqueue, run, pass } = await startTestRunner();
+  const ordered = enqueue();
+  pass(63 * 60 * MINUTE);
+  expect(await run()).toMatchObject({ attemptId: ordered });
+});
+
 test("a question that stays open keeps no place, and what is allowed then holds once, for the same step", async () => {
   const { enqueue, claim, run, report, keepAlive, pass, plane, queue } = await startTestRunner();
   const day = 24 * 60 * MINUTE;

@@ -30,6 +30,7 @@ import { fullPromptOf, taskBriefOf, taskIn } from "./requestTexts.ts";
 import { sentBackIn } from "./sentBack.ts";
 import {
   executionObservers,
+  ORDER_MS,
   OUTPUT_OWNER,
   taskRenewals,
   type ExecutionQueue,
@@ -51,7 +52,6 @@ import {
 } from "./store.ts";
 import { answer, fail, finish, mayHaveActed, requeue } from "./transitions.ts";
 
-const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
 /** Somebody may send no more than files. */
 const fileNames = (plane: ControlPlane, ids: readonly string[]): string =>
   ids.flatMap((id) => findFile(plane, id)?.fileName ?? []).join(", ");
@@ -116,7 +116,7 @@ function enqueue(
 ): ExecutionRecord {
   const caller = actAs(plane, requester);
   const { worker, workItemId = null, inputFileIds = [] } = task;
-  const { queueTimeoutMs = DEFAULT_QUEUE_TIMEOUT_MS } = task;
+  const { queueTimeoutMs = ORDER_MS } = task;
   const timeoutMs = Math.min(
     task.timeoutMs ?? DEFAULT_EXECUTION_TIMEOUT_MS,
     worker.maxDurationMs ?? Infinity,

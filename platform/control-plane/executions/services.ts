@@ -135,16 +135,19 @@ export interface ExecutionTask {
   readonly isReadByOthers?: boolean | undefined;
   /** For each stretch of work, without the waits for people. Half an hour by default. */
   readonly timeoutMs?: number;
-  /** Two hours by default. */
+  /** A week by default, as for all that somebody has ordered. */
   readonly queueTimeoutMs?: number;
 }
 
-/** How long work that nobody has just asked for waits for its requester's computer, which may be off for the night. */
+/** How long work that a schedule has started waits for its requester's computer, which may be off for the night. */
 export const OVERNIGHT_MS = 12 * 60 * 60_000;
-/** No later run makes up for what another program has ordered, and it doesn't ask again. */
-const ORDER_MS = 7 * 24 * 60 * 60_000;
+/**
+ * No later run makes up for what somebody has ordered, be it a person or another program. Whoever closes the lid on it
+ * expects it to go on once that is open again.
+ */
+export const ORDER_MS = 7 * 24 * 60 * 60_000;
 
-export const waitsForComputerMs = (isOrder = false): number => (isOrder ? ORDER_MS : OVERNIGHT_MS);
+export const waitsForComputerMs = (isOrder: boolean): number => (isOrder ? ORDER_MS : OVERNIGHT_MS);
 
 /** How work ends whose computer was off. */
 export const COMPUTER_OFF = [

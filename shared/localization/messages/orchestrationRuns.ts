@@ -75,10 +75,10 @@ export const orchestrationRunMessages = defineMessages({
     "흐름 “{name}”이(가) 내 컴퓨터의 도구를 사용하려고 합니다",
   ],
   "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_NOT_TAKEN": [
-    "启动者的电脑在 12 小时内都没有执行这次工具调用。",
-    "None of its starter's computers was there to call the tool within 12 hours.",
-    "開始した人のコンピューターが 12 時間以内にツールを呼び出せませんでした。",
-    "시작한 사람의 컴퓨터가 12시간 안에 도구를 호출하지 못했습니다.",
+    "启动者的电脑都没有及时执行这次工具调用。",
+    "None of its starter's computers was there in time to call the tool.",
+    "開始した人のコンピューターが時間内にツールを呼び出せませんでした。",
+    "시작한 사람의 컴퓨터가 제때 도구를 호출하지 못했습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_UNAVAILABLE": [
     "启动者的电脑上没有可用的连接器。请在该电脑上设置并批准它。",

@@ -5,6 +5,7 @@ import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { audienceOf, type Readers } from "../../audiences/services.ts";
+import { waitsForComputerMs } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import type { Belongings, Parcel } from "./parcels/parcels.ts";
 import type { NodeState, StoredRun } from "./store.ts";
@@ -174,6 +175,12 @@ export const isStartedByPerson = ({
   source,
 }: Pick<StoredRun, "depth" | "isUnattended" | "source">): boolean =>
   depth === 0 && !isUnattended && STARTED_BY_PEOPLE.includes(source);
+
+/** How long a step waits for its starter's computer. Only a schedule makes up for what it has started. */
+export const stepWaitsForComputerMs = ({
+  isOrder = false,
+  isUnattended = false,
+}: Pick<StoredRun, "isOrder" | "isUnattended">): number => waitsForComputerMs(isOrder || !isUnattended);
 
 export type RunComponent = ImmediateComponent | CallComponent | WaitingComponent;
 

@@ -1154,7 +1154,7 @@ test("whoever an agent has failed reads why", async () => {
   expect(await reason(late)).toEqual([archived, archived]);
 });
 
-test("agents wait for a computer overnight, and for that of whoever tries a colleague's run again", async () => {
+test("agents wait for a computer overnight, for a week if a person has started them, and for that of whoever tries a colleague's run again", async () => {
   const { plane, client, own, scope, addMember, draw, wait } = await setUp();
   const { accessToken } = scope;
   const bob = addMember("MEMBER");
@@ -1167,17 +1167,25 @@ test("agents wait for a computer overnight, and for that of whoever tries a coll
   const launcher = plane.service(orchestrationLauncher);
   const runtimeOf = ({ actorId }: typeof scope) =>
     plane.service(runtimeRegistry).defaultOf(scope.workspaceId, actorId)?.logicalRuntimeId;
-  const { runId } = launcher.start(caller, {
-    orchestrationId: flow,
-    entryInput: { snapshotId: launcher.entryForm(caller, flow).snapshotId, input: "", fields: {} },
-    fileIds: [],
-    runtimeId: runtimeOf(bob),
-    source: { type: "MANUAL", id: "" },
-  });
-  await reached(plane, runId, "work", "WAITING");
+  const begin = async (isUnattended: boolean) => {
+    const { runId } = launcher.start(caller, {
+      orchestrationId: flow,
+      entryInput: { snapshotId: launcher.entryForm(caller, flow).snapshotId, input: "", fields: {} },
+      fileIds: [],
+      runtimeId: runtimeOf(bob),
+      source: { type: "MANUAL", id: "" },
+      isUnattended,
+    });
+    await reached(plane, runId, "work", "WAITING");
+    return runId;
+  };
   const latest = () => plane.service(executionQueue).list({ workspaceId: scope.workspaceId })[0];
+  const deadline = () => requireExecution(plane, latest()?.id ?? "").control.deadline;
+  await begin(true);
+  expect(deadline()).toBe(plane.now() + 12 * 60 * 60_000);
+  const runId = await begin(false);
+  expect(deadline()).toBe(plane.now() + 7 * 24 * 60 * 60_000);
   const execution = requireExecution(plane, latest()?.id ?? "");
-  expect(execution.control.deadline).toBe(plane.now() + 12 * 60 * 60_000);
   await vi.waitFor(() => expect(findRun(plane, runId)?.idleSince).toBeDefined(), WAIT_LIMIT_MS);
   plane.transaction(() => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
   expect(await settled(plane, runId)).toBe("FAILED");

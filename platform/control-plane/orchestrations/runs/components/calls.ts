@@ -6,9 +6,15 @@ import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { CODE_PATTERN, isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { goesOn } from "@corvane/web/nextPage.ts";
 import { areAllOff } from "../../../executions/computers.ts";
-import { OVERNIGHT_MS, waitsForComputerMs } from "../../../executions/services.ts";
+import { OVERNIGHT_MS } from "../../../executions/services.ts";
 import { findFile } from "../../../files/fileStore.ts";
-import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
+import {
+  NodeFailure,
+  relayedFailure,
+  stepWaitsForComputerMs,
+  WAITS_FOR_MODEL,
+  type WaitingComponent,
+} from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { filesFor, FOR_ALL, FOR_WORK, withAbout } from "../parcels/parcels.ts";
 import { runScheduler } from "../scheduling.ts";
@@ -33,7 +39,7 @@ export const mcpCall: WaitingComponent = {
       tool: valueText(tool),
       arguments: isRecord(given) ? given : {},
     };
-    const dueAt = plane.now() + waitsForComputerMs(run.isOrder);
+    const dueAt = plane.now() + stepWaitsForComputerMs(run);
     if (!mayCallTools(plane, run)) {
       askForTools(plane, run, call.tool);
       return { outputs: { status: "AWAITING_APPROVAL" }, wait: { call, isHeld: true }, dueAt };

@@ -12,16 +12,12 @@ import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
 import { shownStateOf } from "../../../executions/computers.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
-import {
-  executionQueue,
-  waitsForComputerMs,
-  type ExecutionTask,
-  type WorkerProfile,
-} from "../../../executions/services.ts";
+import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../../executions/services.ts";
 import { workSquads } from "../../../workItems/services.ts";
 import {
   NodeFailure,
   RUN_EXECUTION_SOURCE,
+  stepWaitsForComputerMs,
   WAITS_FOR_MODEL,
   type NodeContext,
   type NodeResult,
@@ -72,7 +68,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       asksForLogins: !run.isUnattended,
       timeZone: run.timeZone,
       dueAt: run.dueAt,
-      queueTimeoutMs: waitsForComputerMs(run.isOrder),
+      queueTimeoutMs: stepWaitsForComputerMs(run),
       runtimeId: run.runtimeId,
       isRuntimeChosen: run.isRuntimeChosen,
       inputFileIds,
