@@ -36,6 +36,8 @@ export interface OrchestrationRunSummary {
   readonly sourceId?: string | undefined;
   readonly startedBy: string;
   readonly status: OrchestrationRunStatus;
+  /** Whoever has paused it. It acts in its starter's name, so nobody but these two lets it go on. */
+  readonly pausedBy?: string | undefined;
   /** A code with a sentence under "orchestration.runFailure", or one of the service that failed. */
   readonly errorMessage?: string | undefined;
   /** Set in place of a run that never was: when a trigger should have started it. */

@@ -655,7 +655,7 @@ export class LiveRun implements RunSituation {
 
   /** Leaves a pause behind, for this many nodes or for good. */
   goOn(steps: number | undefined): void {
-    const { steps: _before, isHaltedWithCaller: _halted, ...run } = this.run;
+    const { steps: _before, isHaltedWithCaller: _halted, pausedBy: _by, ...run } = this.run;
     this.run = { ...run, ...(steps !== undefined && { steps }) };
     this.setStatus("RUNNING");
   }

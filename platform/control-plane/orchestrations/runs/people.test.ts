@@ -281,6 +281,28 @@ test("a paused run stops the flows that it has called, until it goes on", async 
   expect(await settled(plane, id)).toBe("COMPLETED");
 });
 
+test("a paused run goes on for its starter, and for a colleague only if they have paused it", async () => {
+  const { plane, client, own, scope, addMember, draw, start } = await setUp();
+  const bob = addMember("MEMBER");
+  const task = { member_id: scope.actorId, instructions: "Please check" };
+  const flow = await draw(graphOf({ begin: ["start"], check: ["member", task] }, [["begin", "check"]]));
+  const { id } = await start(flow);
+  await reached(plane, id, "check", "WAITING");
+  const status = () => findRun(plane, id)?.status;
+  const pause = ({ accessToken }: typeof bob) => client.pauseOrchestrationRunV1(...own, id, accessToken);
+  const resume = ({ accessToken }: typeof bob) => client.resumeOrchestrationRunV1(...own, id, accessToken);
+
+  expect((await pause(scope)).pausedBy).toBe(scope.actorId);
+  await expect(resume(bob)).rejects.toMatchObject({ code: "ORCHESTRATION_RUN_OF_OTHERS" });
+  expect(status()).toBe("PAUSED");
+  await resume(scope);
+  for (const person of [bob, scope]) {
+    await pause(bob);
+    expect((await resume(person)).pausedBy).toBeUndefined();
+    expect(status()).not.toBe("PAUSED");
+  }
+});
+
 test("whoever relies on an approval hears who hasn't answered, also through a called flow", async () => {
   const { plane, client, own, scope, addMember, wait, draw, start } = await setUp();
   const [bob, eve] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "eve@example.com")];

@@ -162,12 +162,17 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
   }
 
   return {
-    pause: (caller: WorkspaceCaller, runId: string) => steer(caller, runId, halt),
+    pause: (caller: WorkspaceCaller, runId: string) =>
+      steer(caller, runId, (live) => {
+        if (!isHalted(live)) live.run = { ...live.run, pausedBy: caller.actorId };
+        halt(live);
+      }),
 
     resume: (caller: WorkspaceCaller, runId: string) =>
       steer(caller, runId, (live) => {
         if (!isHalted(live)) return;
-        if (live.needsDecision) requireStarter(caller, live);
+        // Whoever has paused another's run may take that back, and nothing else.
+        if (live.run.pausedBy !== caller.actorId || live.needsDecision) requireStarter(caller, live);
         live.failUndecided();
         if (!live.isFinished) live.goOn(undefined);
       }),

@@ -47,6 +47,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     run;
   const {
     status,
+    pausedBy,
     errorMessage,
     missed,
     omissions,
@@ -70,6 +71,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     sourceId,
     startedBy,
     status,
+    pausedBy,
     errorMessage,
     missed,
     omissions,

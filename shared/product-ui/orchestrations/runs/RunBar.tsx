@@ -99,7 +99,7 @@ function Controls({
 }: Pick<RunTools, "steer"> & { readonly view: OrchestrationRunDebugView; readonly matter: Matter }) {
   const t = useTranslate();
   const { actorId } = useOrchestrationsScreen();
-  const { status, startedBy } = view.run;
+  const { status, startedBy, pausedBy } = view.run;
   const { nodeId, isFailure } = matter;
   // It acts in their name.
   const isOwn = startedBy === actorId;
@@ -111,7 +111,7 @@ function Controls({
   );
   if (isFinishedRunStatus(status)) return retry;
   const isPaused = status === "PAUSED" || status === "PAUSING";
-  const mayGoOn = isOwn || !isPaused || nodeId === undefined;
+  const mayGoOn = isOwn || !isPaused || (nodeId === undefined && pausedBy === actorId);
   return (
     <>
       {isOwn && retry}

@@ -75,10 +75,10 @@ function RunControls({
   readonly monitor: RunMonitor;
 }) {
   const t = useTranslate();
-  const { api } = useOrchestrationsScreen();
+  const { api, actorId } = useOrchestrationsScreen();
   const access = useQuery({ key: [ORCHESTRATIONS, "access"], load: () => api.loadWorkspaceAccess() });
   const steering = useOrchestrationCommand({ isQuiet: true, onSuccess: () => void monitor.refresh() });
-  const { status, orchestrationId } = view.run;
+  const { status, startedBy, pausedBy, orchestrationId } = view.run;
   if (isFinishedRunStatus(status) || status === "CANCELLING" || !access.data?.canAccess) return undefined;
   const steer = (command: "resume" | "cancel") =>
     steering.mutate({ command, orchestrationId, runId: view.runId, nodeId: "" });
@@ -87,7 +87,7 @@ function RunControls({
       <Button disabled={steering.isPending} onClick={() => steer("cancel")}>
         {t("orchestration.run.cancel")}
       </Button>
-      {status === "PAUSED" && (
+      {status === "PAUSED" && [startedBy, pausedBy].includes(actorId) && (
         <Button tone="primary" disabled={steering.isPending} onClick={() => steer("resume")}>
           {t("orchestration.run.resume")}
         </Button>
