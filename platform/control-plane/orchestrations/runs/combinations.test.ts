@@ -16,6 +16,8 @@ interface Story {
   /** What the last request of each kind says, and what it doesn't. */
   readonly says?: Readonly<Record<string, RegExp>>;
   readonly hides?: Readonly<Record<string, RegExp>>;
+  /** Of the whole flow. */
+  readonly result?: string;
 }
 
 const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
@@ -32,6 +34,10 @@ const rows = [
   { customer: "Cord", days: 50 },
 ];
 const three = { files: ["a.txt", "b.txt", "c.txt"] };
+const unreachable: Step = ["http-request", { url: "http://127.0.0.1:1/", errorMode: "branch" }];
+const fields = { ok: { type: "boolean" }, why: { type: "string" } };
+const rating = { structuredOutput: true, outputSchema: { type: "object", properties: fields } };
+const cold = { ok: false, why: "Too cold: thank her for all that she has done for us in so many years." };
 const refused = { text: "Too dear", isRefused: true };
 const letter = "Dear Ann, this is a letter that says all that matters by itself.";
 
@@ -497,14 +503,103 @@ const stories: Readonly<Record<string, Story>> = {
     files: { Pay: [""] },
     says: { Pay: /500\s+a\.txt\s+500\s+b\.txt\s+500\s+c\.txt/ },
   },
+  "who takes over from a failed step knows what there is to do, and a model works on that alone": {
+    flow: ({ ask, model }) => [
+      {
+        form,
+        each: loop(ref("form", "files")),
+        check: within("each", unreachable),
+        hand: within("each", ask("By hand")),
+        translate: model("Translate", { modelId: "gone", errorMode: "branch" }),
+        other: model("Try this one"),
+      },
+      [
+        ["form", "each"],
+        ["check.error", "hand"],
+        ["form", "translate"],
+        ["translate.error", "other"],
+      ],
+    ],
+    values: { files: ["a.txt", "b.txt"], input: "Good morning" },
+    files: { "By hand": ["a.txt", "b.txt"] },
+    says: { "Try this one": /failed: \S+\n\n[^\n]*\n[^\n]*\n"a.txt"[^]*\n\nGood morning$/ },
+  },
+  "what a model rates until it is good enough goes on, and gets better by what is said of it": {
+    flow: ({ agent, model }) => [
+      {
+        form,
+        until: [
+          "loop",
+          { loop_mode: "CONDITION", exit_expression: `${ref("rate", "structured_output.ok")}` },
+        ],
+        write: within("until", model("Write")),
+        rate: within("until", model("Rate", rating)),
+        send: agent("Send"),
+        score: ["output", { template: `Good: ${ref("until", "out.ok")}` }],
+      },
+      [
+        ["form", "until"],
+        ["write", "rate"],
+        ["until", "send"],
+        ["until", "score"],
+      ],
+    ],
+    answers: {
+      Write: ({ text }) => (/Dear Ann[^]*Too cold/.test(text) ? `${letter} Thank you!` : letter),
+      Rate: ({ text }) => JSON.stringify(text.includes("Thank you!") ? { ok: true, why: "Fine" } : cold),
+    },
+    values: { input: "Farewell" },
+    says: { Send: /Dear Ann[^]*Thank you!/ },
+    result: "Good: true",
+  },
+  "by what a model has sorted something, and why, the next one still has that": {
+    flow: ({ model }) => [
+      {
+        form,
+        sort: model("Complaint?", rating),
+        is: when(ref("sort", "structured_output.ok")),
+        answer: model("Answer"),
+      },
+      [
+        ["form", "sort"],
+        ["sort", "is"],
+        ["is.false", "answer"],
+      ],
+    ],
+    answers: { "Complaint?": JSON.stringify(cold) },
+    values: { input: "My lamp is broken" },
+    says: { Answer: /Too cold[^]*My lamp is broken/ },
+  },
+  "what comes to a loop over languages is what each turn works on": {
+    flow: ({ agent, model, ask }) => [
+      {
+        form,
+        each: loop(["German", "French"]),
+        translate: within("each", model("Translate into {{loop.item}}")),
+        print: within("each", ask("Print")),
+        all: agent("File"),
+      },
+      [
+        ["form", "each"],
+        ["each", "all"],
+      ],
+    ],
+    answers: { "Translate into French": "Bonjour", "Translate into German": "Guten Tag", Print: "Yes" },
+    values: { files: ["menu.txt"], input: "Good morning" },
+    files: { Print: ["menu.txt", "menu.txt"] },
+    says: { "Translate into French": /"menu.txt"\n\nGood morning$/, Print: /French\n\nGood morning$/ },
+    hides: { File: /Good morning/ },
+  },
 };
 
 test.each(Object.entries(stories))(
   "%s",
-  async (_name, { flow, answers, values, files = {}, says = {}, hides = {} }) => {
+  async (_name, { flow, answers, values, files = {}, says = {}, hides = {}, result }) => {
     const office = await openOffice();
-    const { asked, status } = await office.run(await flow(office), answers, values);
-    expect(status).toBe("COMPLETED");
+    const run = await office.run(await flow(office), answers, values);
+    const { asked } = run;
+    expect(run.status).toBe("COMPLETED");
+    if (result !== undefined) expect(run.result).toBe(result);
     const requests = (task: string) => asked.flatMap(([each, given]) => (each === task ? [given] : []));
     const textOf = (task: string) => requests(task).at(-1)?.text ?? "";
     const given = Object.keys(files).map((task) => [

@@ -172,6 +172,13 @@ export class RunPlan {
     return false;
   }
 
+  /** Whether the settings of such a component name the node. */
+  isRead(componentKey: string, nodeId: string): boolean {
+    return this.graph.nodes.some(
+      (node) => node.componentKey === componentKey && JSON.stringify(node.config).includes(nodeId),
+    );
+  }
+
   /** Whether a step's settings read the output. */
   isNamed(nodeId: string, output: string): boolean {
     const reference = new RegExp(`\\{\\{[^{}]*${nodeId}[^{}]*\\b${output}\\b`);

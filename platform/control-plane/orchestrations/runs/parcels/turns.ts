@@ -1,13 +1,16 @@
 import { isDeepStrictEqual } from "node:util";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isNothing } from "../components/instructions.ts";
 import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
-import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Frame, RunSituation } from "../context.ts";
 import { filesIn } from "./handingOn.ts";
-import { cameTo, givenBy, handedOn, started } from "./incoming.ts";
+import { cameTo, ENTRIES, frameWith, givenBy, handedOn, started } from "./incoming.ts";
 import {
   ATTEMPT,
   distinct,
@@ -50,21 +53,56 @@ export function turnsOf(
   const { parts } =
     [...given, ...came].find((each) => each.parts && isDeepStrictEqual(listIn(each.value), items)) ?? {};
   const around = filesBehind(FOR_WORK, came);
+  const about = isChosen(situation, loop, given, items) ? materialIn(situation, frame, came, items) : [];
   return (index) => {
     const value = items[index];
     const own = filesIn(situation, value);
     const files = own.length > 0 ? forAll(own) : around;
-    return [{ files, ...parts?.[index], madeBy: loop.id, value }];
+    // Of a colleague, the others read the name.
+    const text = isRecord(value) ? memberNames(value) : undefined;
+    const known = { ...(about.length > 0 && { about }), ...(text !== undefined && { text, shown: text }) };
+    return [{ files, ...known, ...parts?.[index], madeBy: loop.id, value }];
   };
+}
+
+/** Whether a list only says for what each turn is, as languages or readers do, and not what the flow works on. */
+function isChosen(
+  { plan }: RunSituation,
+  loop: GraphNode,
+  given: readonly Parcel[],
+  items: readonly unknown[],
+): boolean {
+  if (!isExpression(JSON.stringify(plan.settingsOf(loop)["collection"]))) return true;
+  const isEntry = ({ madeBy }: Parcel) => ENTRIES.includes(plan.byId.get(madeBy)?.componentKey ?? "");
+  const isName = (item: unknown) => isString(item) || memberNames(item) !== undefined;
+  return given.length > 0 && given.every(isEntry) && items.every(isName);
+}
+
+/** What comes to such a loop beside its list. Whoever works for one of several reads nothing of the others. */
+function materialIn(
+  situation: RunSituation,
+  frame: Frame,
+  came: readonly Parcel[],
+  items: readonly unknown[],
+): readonly Parcel[] {
+  const others = came.map((parcel) => {
+    const { out, fields } = frameWith(frame, parcel.madeBy)?.states.get(parcel.madeBy)?.outputs ?? {};
+    if (!isRecord(fields)) return parcel;
+    const left = Object.entries(fields).filter(([, value]) => !isDeepStrictEqual(value, items));
+    return { ...parcel, ...started(situation, parcel.madeBy, { out, fields: Object.fromEntries(left) }) };
+  });
+  return others
+    .filter((each) => !isNothing(each.text ?? each.value) || filesFor(FOR_ALL, [each]).length > 0)
+    .map((each) => ({ ...each, need: FOR_ALL, isMaterial: true }));
 }
 
 /** What the last turn has brought stands beside what the next one works on. */
 function withAttempt(situation: RunSituation, parcel: Parcel, last: Parcel): Partial<Parcel> {
   const said = withAbout(FOR_WORK, [last]).filter(({ madeBy }) => ![ATTEMPT, parcel.madeBy].includes(madeBy));
-  const texts = said.flatMap((each) => [
-    trimText(textForIn(situation)("asked", saidIn(each), true)),
-    ...(each.remarks ?? []),
-  ]);
+  const texts = said.flatMap((each) => {
+    const text = trimText(textForIn(situation)("asked", saidIn(each), true));
+    return [text, ...(each.remarks ?? []).filter((remark) => !text.includes(remark))];
+  });
   const filled = [...new Set(texts)].filter(isFilledText);
   if (filled.length === 0) return {};
   const label = createTranslator(situation.run.locale)("orchestration.run.lastAttempt");
@@ -113,7 +151,7 @@ export function endOf(situation: RunSituation, frame: Frame) {
  */
 function aboutBehind(plan: RunPlan, loopId: string | undefined, parcel: Parcel): readonly Parcel[] {
   const isDecided = plan.byId.get(parcel.madeBy)?.componentKey === "native.member";
-  const about = parcel.about?.filter(({ madeBy }) => madeBy !== ATTEMPT) ?? [];
+  const about = parcel.about?.filter(({ madeBy, isMaterial }) => madeBy !== ATTEMPT && !isMaterial) ?? [];
   return about.map((each) =>
     each.madeBy === loopId && !isDecided && filesFor(FOR_ALL, [each]).length > 0
       ? { ...each, files: filesBehind(FOR_WORK, [each]), need: FOR_WORK }
