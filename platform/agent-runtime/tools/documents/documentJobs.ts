@@ -61,9 +61,10 @@ export const unreadable =
   ({ name }: Place, signal: AbortSignal) =>
   (): never => {
     signal.throwIfAborted();
+    const way = /\.pdf$/i.test(name) ? " With its password, run_script can save a copy that needs none." : "";
     throw new ToolFailure(
       "TOOL_DOCUMENT_UNREADABLE",
-      `${name} can't be read: it is damaged, encrypted or too large.`,
+      `${name} can't be read: it is damaged, encrypted or too large.${way}`,
     );
   };
 

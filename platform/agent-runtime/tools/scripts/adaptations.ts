@@ -4,7 +4,17 @@
  */
 export const ADAPTATIONS = {
   pdf: String.raw`{
-    const { PDFBool, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder } = PDFLib;
+    const { PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder } = PDFLib;
+    // Banks and offices lock what they send against changes. Without the empty password that opens it, pages come out empty.
+    const { load } = PDFDocument;
+    PDFDocument.load = async (bytes, { ignoreEncryption, password = "", ...settings } = {}) => {
+      try {
+        return await load.call(PDFDocument, bytes, { ...settings, password });
+      } catch (failure) {
+        if (!/password/i.test(failure.message)) throw failure;
+        throw new Error("This PDF opens only with its password, which the user may know: pdf.PDFDocument.load(bytes, { password })");
+      }
+    };
     class Missing extends Error {}
     // It would write a question mark in place of each.
     const { encodeText } = StandardFontEmbedder.prototype;

@@ -1,5 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { PDFDocument } from "@cantoo/pdf-lib";
 import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
@@ -94,6 +95,37 @@ test("a script reads a list's amounts, codes and days as people do, and finds no
   ]);
   const workbook = await runOfficeJob("text", [await readFile(path.join(cwd, "orders.xlsx")), ".xlsx"]);
   expect(workbook).toContain("A3: Öz | B3: 1,234.50 | C3: 00001 | D3: ");
+});
+
+test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
+  const join = (name: string, settings: string) =>
+    run(
+      `const one = await pdf.PDFDocument.load(files["${name}"], ${settings}), all = await pdf.PDFDocument.create();
+       for (const page of await all.copyPages(one, [0])) all.addPage(page);
+       out["all.pdf"] = await all.save();`,
+      name,
+    );
+  const { cwd, prompt, toolResults } = await startConversation([
+    join("payslip.pdf", "{}"),
+    join("statement.pdf", "{ ignoreEncryption: true }"),
+    { tool: "read_file", input: { path: "all.pdf" } },
+    "Done.",
+  ]);
+  for (const [name, userPassword] of [
+    ["statement.pdf", ""],
+    ["payslip.pdf", "mine"],
+  ] as const) {
+    const document = await PDFDocument.create();
+    document.addPage().drawText("Balance");
+    document.encrypt({ ownerPassword: "bank", userPassword });
+    await writeFile(path.join(cwd, name), await document.save());
+  }
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    expect.stringContaining("opens only with its password"),
+    "all.pdf is written.",
+    expect.stringContaining("Balance"),
+  ]);
 });
 
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
