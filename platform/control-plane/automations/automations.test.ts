@@ -976,6 +976,22 @@ test("what a desktop was opening when it was closed doesn't begin once its autom
   expect(await runs(id)).toMatchObject([{ status: "CANCELLED", failure: { code: "AUTOMATION_DISABLED" } }]);
 });
 
+test("its creator hears of a failed run that they have started by hand, unless they still look at it", async () => {
+  const { plane, create, trigger, end, pass, passDays } = await setUp();
+  const id = await create({ mode: "RUN_ONLY", triggers: [{ kind: "MANUAL", enabled: true }] });
+  const told = () => plane.sql.all`SELECT title FROM notifications`.map(({ title }) => title);
+  await trigger(id);
+  end("failed");
+  expect(told()).toEqual([]);
+  await trigger(id);
+  pass(20 * 60_000);
+  end("failed");
+  expect(told()).toEqual(["自动化“Daily”运行失败"]);
+  await trigger(id);
+  await passDays(1);
+  expect(told()).toHaveLength(2);
+});
+
 test("its creator hears once of each trouble of what runs by itself, with the reason", async () => {
   const { create, runs, pass, client, own, newToken, plane } = await setUp();
   const reliabilityPolicy = {
