@@ -84,6 +84,16 @@ function sentData(value: unknown): unknown {
   return isCall ? resultIn(startedWith(input)) : undefined;
 }
 
+const LIST_MARK = /^(?:[-*•]\s+|\d+(?:[.)]\s+|、))/;
+
+/** As people type one: a line for each, or all in one. */
+export function typedList(text: string): string[] {
+  const parts = (separator: RegExp) =>
+    text.split(separator).flatMap((part) => part.trim().replace(LIST_MARK, "") || []);
+  const lines = parts(/\n/);
+  return lines.length > 1 ? lines : parts(/[;；、，]|,(?!\d)/);
+}
+
 /** What "for each" goes through. */
 export function listIn(value: unknown): unknown {
   const sent = sentData(value);

@@ -570,6 +570,40 @@ const stories: Readonly<Record<string, Story>> = {
     values: { input: "My lamp is broken" },
     says: { Answer: /Too cold[^]*My lamp is broken/ },
   },
+  "a loop goes through what a model lists, past an approval, and what a colleague has typed": {
+    flow: ({ agent, approval, model, ask }) => [
+      {
+        form,
+        draft: model("Draft"),
+        who: ask("For whom?"),
+        each: loop(ref("who")),
+        send: within("each", agent("Send")),
+        list: model("List the topics"),
+        ok: approval("All?"),
+        again: loop(ref("ok", "approved")),
+        write: within("again", agent("Write on {{loop.item.topic}}")),
+      },
+      [
+        ["form", "draft"],
+        ["draft", "who"],
+        ["who", "each"],
+        ["form", "list"],
+        ["list", "ok"],
+        ["ok.approved", "again"],
+      ],
+    ],
+    answers: {
+      Draft: letter,
+      "For whom?": "1. Bob\n2. Eve",
+      // As it was asked.
+      "List the topics": ({ text }) =>
+        text.includes('"required":["topic"]') ? '[{"topic":"tea"}]' : "- tea",
+    },
+    values: { input: "Our news" },
+    files: { Send: ["", ""], "Write on tea": [""] },
+    says: { Send: /Eve[^]*Dear Ann/ },
+    hides: { Send: /Bob/ },
+  },
   "what comes to a loop over languages is what each turn works on": {
     flow: ({ agent, model, ask }) => [
       {

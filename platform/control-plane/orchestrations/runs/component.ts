@@ -80,6 +80,8 @@ export interface NodeContext {
   readonly resolve: (value: unknown) => unknown;
   /** Of a step that has one: its `connection_uri`, which may name a saved connection. */
   readonly databaseAddress: () => string;
+  /** Where a loop goes through what the node says: the schema of the list that it needs. */
+  readonly listSchema: ValueRecord | undefined;
   /** Configurations of the providers that are connected to the node. */
   readonly providers: readonly GraphNode[];
 }

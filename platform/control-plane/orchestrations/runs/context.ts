@@ -189,6 +189,7 @@ export function nodeContext(
         .join("\n\n"),
     resolve: (value) => resolveValue(value, read),
     databaseAddress: () => databaseAddress(situation, settings["connection_uri"], read),
+    listSchema: plan.listSchemaFor(node.id),
     providers: plan.providersOf(node),
   };
 }

@@ -16,10 +16,10 @@ import { DECIDING, isApproval, NodeFailure, type NodeContext } from "./component
 import { fileIdsIn } from "./components/files.ts";
 import { referenceReader, type Frame } from "./context.ts";
 import { isNotice, JUDGING } from "./parcels/handingOn.ts";
-import { endOf, turnsOf } from "./parcels/turns.ts";
+import { endOf, isPersons, turnsOf } from "./parcels/turns.ts";
 import type { LiveRun } from "./liveRun.ts";
 import { lastAnswers } from "./outputs.ts";
-import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
+import { listIn, typedList } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import {
   filesBehind,
   filesFor,
@@ -59,11 +59,18 @@ interface Progress {
 
 const withoutBraces = (text: string) => text.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1");
 
-function listOf({ config, settings, read }: NodeContext): unknown {
+/** Of people, nobody expects JSON. */
+const isTyped = ({ plan }: LiveRun, given: readonly Parcel[]): boolean =>
+  given.length > 0 && given.every(({ madeBy }) => isPersons(plan, madeBy));
+
+function listOf(live: LiveRun, { config, settings, read, givenBy: sourcesOf }: NodeContext): unknown {
   const [given, setting] = [config["collection"], settings["collection"]];
   const isReference = isString(given) && isString(setting) && setting.includes("{{");
   const value = isReference ? evaluate(withoutBraces(setting), read) : given;
-  return listIn(value);
+  const list = listIn(value);
+  return !Array.isArray(list) && isString(value) && isTyped(live, sourcesOf(setting))
+    ? typedList(value)
+    : list;
 }
 
 /**
@@ -206,7 +213,7 @@ export class LoopTurns {
   begin(frame: Frame, state: NodeState, context: NodeContext): void {
     const { settings, input } = context;
     const isCollection = settings["loop_mode"] !== "CONDITION";
-    const items = isCollection ? listOf(context) : undefined;
+    const items = isCollection ? listOf(this.#live, context) : undefined;
     if (isCollection && !Array.isArray(items))
       throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "collection");
     if (Array.isArray(items) && items.length > this.#maxTurns(settings))

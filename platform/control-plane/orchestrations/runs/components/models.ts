@@ -39,9 +39,11 @@ function messagesOf(context: NodeContext, schema: unknown) {
     last.content += `\n\n${question}`;
     question = "";
   }
+  // Whoever asks for JSON says themselves how it looks.
+  const format = schema ?? (/json/i.test(JSON.stringify(prompts)) ? undefined : context.listSchema);
   const timeZone = run.timeZone ?? plane.service(memberTimeZone)(context.caller());
   const told = [
-    schema && answerFormat(schema),
+    format && answerFormat(format),
     system !== question && system,
     missing,
     ...failures.map((reason) => `An earlier step has failed: ${reason}`),
@@ -101,7 +103,7 @@ export const llm: CallComponent = {
 
 export const resultInstruction = (schema: unknown): string =>
   isRecord(schema) && Object.keys(schema).length > 0
-    ? `End your final answer with a JSON object in a code block that fits this JSON schema:\n${JSON.stringify(schema)}`
+    ? `End your final answer with a JSON ${schema["type"] === "array" ? "list" : "object"} in a code block that fits this JSON schema:\n${JSON.stringify(schema)}`
     : "";
 
 /** Later steps would take a required field that isn't there for nothing. */

@@ -24,6 +24,7 @@ import {
   type Waiting,
   type WaitingComponent,
 } from "../component.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import type { NodeState } from "../store.ts";
 import { stepServersOf } from "./connectors.ts";
@@ -42,7 +43,11 @@ interface Assignment {
 function taskOf(context: NodeContext, field: string): string {
   const task = instructionsOf(context, field, "models");
   if (!task) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", field);
-  return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
+  const format = resultInstruction(context.config["result_schema"]);
+  const listFormat = /json/i.test(valueText(context.settings[field]))
+    ? ""
+    : resultInstruction(context.listSchema);
+  return [task, format || listFormat].filter(Boolean).join("\n\n");
 }
 
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {

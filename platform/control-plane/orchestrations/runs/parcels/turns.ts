@@ -4,7 +4,7 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isNothing } from "../components/instructions.ts";
-import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
+import { listIn, typedList } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
@@ -65,6 +65,10 @@ export function turnsOf(
   };
 }
 
+/** Whether somebody has typed what the step gives. */
+export const isPersons = ({ byId }: RunPlan, id: string): boolean =>
+  [...ENTRIES, "native.member"].includes(byId.get(id)?.componentKey ?? "");
+
 /** Whether a list only says for what each turn is, as languages or readers do, and not what the flow works on. */
 function isChosen(
   { plan }: RunSituation,
@@ -73,9 +77,8 @@ function isChosen(
   items: readonly unknown[],
 ): boolean {
   if (!isExpression(JSON.stringify(plan.settingsOf(loop)["collection"]))) return true;
-  const isEntry = ({ madeBy }: Parcel) => ENTRIES.includes(plan.byId.get(madeBy)?.componentKey ?? "");
   const isName = (item: unknown) => isString(item) || memberNames(item) !== undefined;
-  return given.length > 0 && given.every(isEntry) && items.every(isName);
+  return given.length > 0 && given.every(({ madeBy }) => isPersons(plan, madeBy)) && items.every(isName);
 }
 
 /** What comes to such a loop beside its list. Whoever works for one of several reads nothing of the others. */
@@ -85,10 +88,12 @@ function materialIn(
   came: readonly Parcel[],
   items: readonly unknown[],
 ): readonly Parcel[] {
-  const others = came.map((parcel) => {
+  const isList = (value: unknown) => isDeepStrictEqual(isString(value) ? typedList(value) : value, items);
+  const others = came.flatMap((parcel) => {
+    if (isList(parcel.value)) return parcel.about ?? [];
     const { out, fields } = frameWith(frame, parcel.madeBy)?.states.get(parcel.madeBy)?.outputs ?? {};
     if (!isRecord(fields)) return parcel;
-    const left = Object.entries(fields).filter(([, value]) => !isDeepStrictEqual(value, items));
+    const left = Object.entries(fields).filter(([, value]) => !isList(value));
     return { ...parcel, ...started(situation, parcel.madeBy, { out, fields: Object.fromEntries(left) }) };
   });
   return others
