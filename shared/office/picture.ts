@@ -41,15 +41,16 @@ async function drawHeif(buffer: Uint8Array): Promise<Canvas> {
   }
 }
 
-/** Any picture as a JPEG that every model takes, the right way up. */
-export async function shrinkPicture(bytes: Uint8Array): Promise<Uint8Array> {
+/** Any picture as a JPEG, the right way up. Every model takes it unless `maxEdge` says how long it may be. */
+export async function shrinkPicture(bytes: Uint8Array, maxEdge?: number): Promise<Uint8Array> {
   const isPhone = isHeif(bytes);
   if (!isPhone) requireSize(readImageSize(bytes));
   const picture = isPhone ? await drawHeif(bytes) : await loadImage(bytes);
   const length = Math.max(picture.width, picture.height);
   const width = Math.min(picture.width, picture.height);
-  const maxLength =
+  const readable =
     length > LONG * width ? Math.min(MAX_PICTURE_LENGTH, (LONG_WIDTH * length) / width) : MAX_EDGE;
+  const maxLength = maxEdge ?? readable;
   const scale = Math.min(1, maxLength / length);
   const canvas = createCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
   const context = canvas.getContext("2d");

@@ -4,16 +4,20 @@
  */
 export const ADAPTATIONS = {
   pdf: String.raw`{
-    const { PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder } = PDFLib;
-    // Banks and offices lock what they send against changes. Without the empty password that opens it, pages come out empty.
+    const { EncryptedPDFError, PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
+    // Banks and offices lock what they send against changes. Read as it is, its pages would come out empty.
     const { load } = PDFDocument;
-    PDFDocument.load = async (bytes, { ignoreEncryption, password = "", ...settings } = {}) => {
+    PDFDocument.load = async (given, { ignoreEncryption, password = "", ...settings } = {}) => {
       try {
-        return await load.call(PDFDocument, bytes, { ...settings, password });
+        return await load.call(PDFDocument, given, settings);
       } catch (failure) {
+        if (!(failure instanceof EncryptedPDFError)) throw failure;
+      }
+      const unlocked = await unlock(toUint8Array(given), password).catch((failure) => {
         if (!/password/i.test(failure.message)) throw failure;
         throw new Error("This PDF opens only with its password, which the user may know: pdf.PDFDocument.load(bytes, { password })");
-      }
+      });
+      return load.call(PDFDocument, unlocked, settings);
     };
     class Missing extends Error {}
     // It would write a question mark in place of each.
@@ -49,6 +53,18 @@ export const ADAPTATIONS = {
   }`,
   Slides: String.raw`{
     const Plain = PptxGenJS;
+    // By these it asks for the pictures that are given as paths.
+    globalThis.XMLHttpRequest = class {
+      open(_method, path) { this.path = path; }
+      send() {
+        if (/\.(?:avif|hei[cf]|webp)$/i.test(this.path)) throw new Error("PowerPoint doesn't show " + this.path + ". In place of the path, give data: \"data:image/jpeg;base64,\" + (await jpeg(files[path], 1600)).toBase64()");
+        this.response = { path: this.path, bytes: given(this.path) };
+        this.onload();
+      }
+    };
+    globalThis.FileReader = class {
+      readAsDataURL({ path, bytes }) { this.result = "data:image/" + path.split(".").pop().toLowerCase() + ";base64," + bytes.toBase64(); this.onloadend(); }
+    };
     globalThis.PptxGenJS = class extends Plain {
       write() { return super.write({ outputType: "uint8array" }); }
       async writeFile({ fileName = "slides.pptx" } = {}) { out[fileName] = await this.write(); return fileName; }

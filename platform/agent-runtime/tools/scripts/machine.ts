@@ -67,6 +67,23 @@ function readValues(json: string): string {
   return JSON.stringify(values);
 }
 
+/** The library would take minutes for it in there. */
+async function unlock(bytes: Uint8Array, password: string): Promise<Uint8Array> {
+  const { PDFDocument, PDFInvalidObject } = await import("@cantoo/pdf-lib");
+  const document = await PDFDocument.load(bytes, { password, updateMetadata: false });
+  // The library doesn't know the old index for one, which still says that all is locked.
+  for (const [reference, object] of document.context.enumerateIndirectObjects())
+    if (object instanceof PDFInvalidObject) document.context.delete(reference);
+  return document.save({ updateFieldAppearances: false });
+}
+
+async function jpeg(bytes: Uint8Array, maxEdge?: number): Promise<Uint8Array> {
+  const { shrinkPicture } = await import("@corvane/office/picture.ts");
+  return shrinkPicture(bytes, maxEdge).catch(() => {
+    throw new Error("The picture is damaged, too large or of a kind that can't be read here.");
+  });
+}
+
 export type Written = readonly [name: string, content: string | Uint8Array];
 
 interface MachineParts {
@@ -102,13 +119,38 @@ export async function runInMachine(
     );
     machine.setProp(machine.global, name, handle);
   }
+  let work: Promise<unknown> | undefined;
+  for (const [name, call] of Object.entries({ jpeg, unlock })) {
+    const answer = call as (...values: unknown[]) => Promise<Uint8Array>;
+    const handle = machine.newFunction(name, (...handles) => {
+      const values = handles.map((value) => machine.dump(value));
+      const result = machine.newPromise();
+      // One after the other: many photos at once would fill the memory.
+      work = Promise.resolve(work)
+        .then(() => answer(...values))
+        .then(
+          (bytes) => result.resolve(machine.newUint8Array(bytes)),
+          (failure: Error) => result.reject(machine.newError(failure.message)),
+        );
+      return result.handle;
+    });
+    machine.setProp(machine.global, name, handle);
+  }
   run(SURROUNDINGS).dispose();
   const given = run("files");
   for (const [name, bytes] of files) machine.setProp(given, name, machine.newUint8Array(bytes));
   // It begins on the first line, so that failures name its own lines.
   const ending = run(`(async () => {${code}\n})()`, "script");
+  const goesOn = async () => {
+    if (ending.promiseState !== 0) return false;
+    if (machine.dump(run("runTimer()")) === true) return true;
+    const awaited = work;
+    work = undefined;
+    await awaited;
+    return awaited !== undefined;
+  };
   do machine.executePendingJobs();
-  while (ending.promiseState === 0 && machine.dump(run("runTimer()")) === true);
+  while (await goesOn());
   if (ending.promiseState === 0) throw new Error("The script awaits something that never comes.");
   const end = await machine.resolvePromise(ending);
   if ("error" in end) throw machine.dump(end.error);

@@ -4,6 +4,7 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { createCanvas } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
 import { askedText, startConversation } from "../../testing/conversation.ts";
 
@@ -126,6 +127,25 @@ test("a PDF that is locked against changes is joined with all that is on its pag
     "all.pdf is written.",
     expect.stringContaining("Balance"),
   ]);
+});
+
+test("photos of any kind become small ones for mails and PDFs, and slides take pictures by their paths", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const all = await pdf.PDFDocument.create(), photo = await all.embedJpg(await jpeg(files["photo.webp"], 100));
+       const slides = new Slides();
+       slides.addSlide().addImage({ path: "logo.png", w: 4, h: 2 });
+       const parts = zip.unzipSync(await slides.write());
+       console.log(photo.width, photo.height, Object.values(parts).some(({ length }) => length === files["logo.png"].length));`,
+      "photo.webp",
+      "logo.png",
+    ),
+    "Done.",
+  ]);
+  await writeFile(path.join(cwd, "photo.webp"), await createCanvas(400, 200).encode("webp"));
+  await writeFile(path.join(cwd, "logo.png"), await createCanvas(40, 20).encode("png"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual(["100 50 true"]);
 });
 
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
