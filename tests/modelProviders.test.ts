@@ -41,6 +41,9 @@ test("an administrator connects a provider, and the next conversation runs on it
   await press("Test connection");
   await page.getByText("The provider did not accept this key.").waitFor();
   await fill("API key", TEST_PROVIDER_KEY);
+  // A choice takes the text's place when the models arrive, and the focus with it.
+  await page.getByLabel("Default model").focus();
+  await page.locator("button[role=combobox]:focus").waitFor();
   await press("Test connection");
   await page.getByRole("dialog").getByText("The connection works").waitFor();
   await press("Save");

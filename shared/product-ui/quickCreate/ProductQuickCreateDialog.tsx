@@ -11,7 +11,7 @@ import { isAttachableSize } from "@corvane/client-sdk/workItems/attachments.ts";
 import CircleDashed from "lucide-react/icons/circle-dashed";
 import Paperclip from "lucide-react/icons/paperclip";
 import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
-import { useEffect, useRef, useState, type ComponentProps } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, type ComponentProps } from "react";
 import { flushSync } from "react-dom";
 import { ActorAvatar } from "../actors/ActorAvatar.tsx";
 import { ActorPicker } from "../actors/ActorPicker.tsx";
@@ -134,7 +134,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   // What is meant for an agent stays undone without one, unless that was chosen.
   const lacksWorker = draft.mode === "agent" && !draft.assignees && assignees.length === 0;
   // The button that creates one goes with the notice, and takes the focus with it.
-  useEffect(() => {
+  useLayoutEffect(() => {
     const isFocusLost = document.activeElement?.contains(submitButton.current);
     if (!lacksWorker && isFocusLost) (titleField.current ?? editor.current)?.focus();
   }, [lacksWorker]);

@@ -8,6 +8,7 @@ const BUSY_MS = 500;
 /** What stands elsewhere in the tree than the control that it was opened from. */
 const TOASTS = "[data-sonner-toaster]";
 const LAYER = `[role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper], ${TOASTS}`;
+const DIALOG_FOOTER = "[data-slot=dialog-footer]";
 const PAGE = "[data-slot=page]";
 const CANVAS = "[data-slot=product-canvas]";
 /** What shows one record: a row or card, wherever it stands, or a list's detail, which shows another later. */
@@ -98,6 +99,21 @@ function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefi
   return undefined;
 }
 
+/** What stands exactly where a control has gone. Beside it there may be any other, so that is left to the dialog. */
+function replacementIn({ surroundings }: Place): HTMLElement | undefined {
+  const around = surroundings.find(({ parent }) => parent.isConnected);
+  // Its buttons lead on, to what begins at the top.
+  if (!around || around.parent.closest(DIALOG_FOOTER)) return undefined;
+  const { parent, before, after } = around;
+  if ([before, after].some((neighbour) => neighbour && neighbour.parentElement !== parent)) return undefined;
+  let next = before ? before.nextElementSibling : parent.firstElementChild;
+  for (; next && next !== after; next = next.nextElementSibling) {
+    const found = firstIn(next);
+    if (found) return found;
+  }
+  return undefined;
+}
+
 /**
  * The focus is never lost in this window: when the control that has it goes, is hidden or disabled, it moves on to
  * what took the control's place, or to the next one of that region. A card that moves keeps it. When a record has gone,
@@ -178,6 +194,12 @@ export function keepFocus(): void {
     "focusin",
     ({ target }) => {
       clearTimeout(timer);
+      const lost = left;
+      // An open dialog takes itself what its controls lose. One that was only replaced gets it back.
+      if (lost?.layer && target === lost.layer && !lost.control.isConnected)
+        timer = setTimeout(() => {
+          if (document.activeElement === target) replacementIn(lost)?.focus({ preventScroll: true });
+        }, SETTLE_MS);
       const layer = (target as Element).closest?.(LAYER);
       // Only the first time: later the focus also comes back from what the layer itself has opened.
       if (layer && !openers.has(layer)) openers.set(layer, left?.layer === layer ? undefined : left);
