@@ -47,6 +47,20 @@ journey("without a mouse, a step is allowed for what it does, and the answer is 
   await page.getByRole("log").getByText("总数是 42。").waitFor();
   await keyboard.type("谢谢");
   await expect.poll(() => composer.textContent()).toBe("然后谢谢");
+
+  // What it waits for is reached from anywhere, also where the page has one column.
+  await keyboard.press("Control+A");
+  await keyboard.type("算出总数");
+  await keyboard.press("Enter");
+  await page.locator("[data-slot=permission-card]").waitFor();
+  for (const width of [860, 1280]) {
+    await app.open("/projects");
+    await page.setViewportSize({ width, height: 800 });
+    await page.getByRole("button", { name: /^通知/ }).press("Enter");
+    const entry = page.getByRole("dialog").getByRole("button", { name: /授权/ });
+    await entry.first().press("Enter");
+    await expect.poll(focused).toMatch(/^textbox 消息/);
+  }
 });
 
 journey(

@@ -23,6 +23,7 @@ import type { WorkbenchControls } from "../workbench/types.ts";
 import { CompanionColumn } from "./companion/CompanionColumn.tsx";
 import { FlyingMessage } from "./companion/FlyingMessage.tsx";
 import { briefContext } from "./brief/useBrief.ts";
+import { subscribeHomeConversation } from "./conversationRequests.ts";
 import { TodayHomeContext, type TodayBriefView } from "./context.ts";
 import { HomeHeader } from "./HomeHeader.tsx";
 import { handleHomeKey } from "./homeKeys.ts";
@@ -171,7 +172,11 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   const [briefView, setBriefView] = useState<TodayBriefView>({});
   const isShown = useDocumentTabVisible();
   const hasColumn = isWide || expanded;
-  const { attach, withControls } = useControls(useCallback(() => setExpanded(true), []));
+  // Where page and conversation stand side by side, it is open, and only has to load.
+  const expandNarrow = useCallback(() => {
+    if (ref.current && ref.current.clientWidth < TWO_COLUMNS_WIDTH) setExpanded(true);
+  }, [ref]);
+  const { attach, withControls } = useControls(expandNarrow);
 
   const shown = useRef({ section, subject, locale, briefSource, briefView });
   useLayoutEffect(() => {
@@ -245,12 +250,29 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
     };
   }, []);
 
-  const focusComposer = () =>
-    ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]")?.focus();
+  const [takesFocus, setTakesFocus] = useState(false);
+  /** Leads to the text, which may still have to load. */
+  function compose(): void {
+    const text = ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]");
+    text?.focus();
+    if (text && text === document.activeElement) return;
+    expandNarrow();
+    setTakesFocus(true);
+  }
+  const openConversation = useStableCallback(() => {
+    if (!subject) return compose();
+    discuss(undefined);
+    expandNarrow();
+    setTakesFocus(true);
+  });
+  useEffect(
+    () => (isShown ? subscribeHomeConversation(openConversation) : undefined),
+    [isShown, openConversation],
+  );
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) =>
     handleHomeKey(event, {
       onSection: (index) => tabs[index] && openSection(tabs[index].value),
-      onCompose: () => withControls(focusComposer),
+      onCompose: compose,
       onBack() {
         if (expanded) setExpanded(false);
         else if (section === "settings" || section === "partner") openSection(previous);
@@ -267,7 +289,14 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   return (
     <TodayHomeContext value={home}>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- only shortcuts */}
-      <div ref={ref} data-slot="today-home" className="flex h-full min-h-0 bg-surface" onKeyDown={onKeyDown}>
+      <div
+        ref={ref}
+        data-slot="today-home"
+        className="flex h-full min-h-0 bg-surface"
+        onKeyDown={onKeyDown}
+        // It has arrived, or somebody has gone on.
+        onFocus={() => setTakesFocus(false)}
+      >
         <div hidden={expanded} className="flex min-w-0 grow flex-col">
           <div ref={paper} className="@container/paper min-h-0 grow overflow-y-auto">
             <div className="mx-auto flex min-h-full max-w-302 flex-col px-7 pt-5">
@@ -290,7 +319,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
                 type="button"
                 data-guide="companion"
                 className="flex h-10 min-w-0 grow items-center gap-2.5 rounded-xl border border-edge/50 px-3 text-left text-muted hover:border-edge"
-                onClick={() => withControls(focusComposer)}
+                onClick={compose}
               >
                 <DigitalCompanionAvatar avatar={partnerAvatar} className="size-6" />
                 <span className="truncate">{t("todayHome.companion.placeholder", { name })}</span>
@@ -308,6 +337,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
           <CompanionColumn
             controls={attach}
             readContext={readContext}
+            takesFocus={takesFocus}
             expanded={expanded}
             onExpandedChange={setExpanded}
           />

@@ -4,6 +4,7 @@ import {
   notificationTargetRoute,
 } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import { requestHomeConversation } from "@corvane/product-ui/todayHome/conversationRequests.ts";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
@@ -59,7 +60,9 @@ export function useOpenNotification(): (item: InboxNotification) => void {
     const isElsewhere =
       item.targetType === "TODAY_COMPANION" &&
       (await openCompanionChat(bridge, workspaceId, item).catch(() => false));
-    if (!isElsewhere) await navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+    if (isElsewhere) return;
+    await navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
+    if (item.targetType === "TODAY_COMPANION") requestHomeConversation();
   }
   return (item) => {
     const sessionId = notificationSessionId(item);

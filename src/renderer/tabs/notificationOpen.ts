@@ -1,5 +1,6 @@
 import { notificationTargetRoute } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
 import type { Translate } from "@corvane/localization";
+import { requestHomeConversation } from "@corvane/product-ui/todayHome/conversationRequests.ts";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import type { DesktopNotificationOpenRequest } from "../../shared/notifications/notificationOpen.ts";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
@@ -24,6 +25,13 @@ export function createNotificationOpener(
 ): () => Promise<void> {
   let busy = false;
 
+  /** What the companion says of its own accord is on the page, and its conversation could cover that. */
+  async function isHomeConversation(id: string): Promise<boolean> {
+    const workspaceId = accountOf(frame.state().auth)?.currentWorkspaceId;
+    if (!workspaceId) return false;
+    return (await frame.desktop.digitalCompanion.conversationPage(workspaceId)).sessionId === id;
+  }
+
   async function openTarget({ target }: DesktopNotificationOpenRequest): Promise<unknown> {
     const { type, id } = target;
     if (target.type === "TODAY_MOMENT") {
@@ -38,6 +46,7 @@ export function createNotificationOpener(
     if (type === "WORKBENCH_SESSION") return navigation.navigateWorkbenchSession(id);
     const title = type === "TODAY_COMPANION" || type === "INBOX_ITEM" ? t(TITLES[type]) : undefined;
     const opened = await navigation.open(notificationTargetRoute(target.type, id), title);
+    if (opened && type === "TODAY_COMPANION" && (await isHomeConversation(id))) requestHomeConversation();
     if (!opened && type === "EXTERNAL_TODO") store.change({ message: t("desktop.shell.stateSaveFailed") });
   }
 

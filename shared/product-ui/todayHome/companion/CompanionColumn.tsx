@@ -155,13 +155,21 @@ function useIsPageShown(): boolean {
 interface CompanionColumnProps {
   readonly controls: Ref<WorkbenchControls>;
   readonly readContext: () => object;
+  /** Its member has asked for the conversation, and wants to write. */
+  readonly takesFocus: boolean;
   /** The conversation has the whole page. */
   readonly expanded: boolean;
   readonly onExpandedChange: (expanded: boolean) => void;
 }
 
 /** The companion with its conversation, beside every section. */
-export function CompanionColumn({ controls, readContext, expanded, onExpandedChange }: CompanionColumnProps) {
+export function CompanionColumn({
+  controls,
+  readContext,
+  takesFocus,
+  expanded,
+  onExpandedChange,
+}: CompanionColumnProps) {
   const t = useTranslate();
   const home = useTodayHome();
   const { Conversation, insightSource, subject, discuss, partnerAvatar, partnerSettings, openSection } = home;
@@ -226,7 +234,7 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
               subject={subject}
               readContext={readContext}
               controls={controls}
-              composerAutoFocus={expanded}
+              composerAutoFocus={expanded || takesFocus}
               composerTools={
                 <>
                   <FolderMenu />
