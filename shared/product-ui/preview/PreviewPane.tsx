@@ -15,6 +15,7 @@ import { MarkingContext } from "./annotations/marks.ts";
 import { useAnnotations } from "./annotations/useAnnotations.ts";
 import { BrowserPane } from "./BrowserPane.tsx";
 import { FileMenu } from "./FileMenu.tsx";
+import { leaveWithEscape } from "./leaveWithEscape.ts";
 import { PaneHeader } from "./PaneHeader.tsx";
 import { ResourceScope, useResourcePreview, useResources } from "./resourceScope.tsx";
 import { SandboxedFrame } from "./SandboxedFrame.tsx";
@@ -25,7 +26,6 @@ import { PreviewLoading } from "./viewers/PreviewLoading.tsx";
 import { viewerFor } from "./viewers/viewers.ts";
 
 const CONVERSION_POLL_MS = 2000;
-const TEXT = "input, textarea, [contenteditable=true]";
 
 /**
  * What another program has done to the file is read once its reader comes back to the window, or to the tab. What is
@@ -156,12 +156,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         aria-label={t("desktop.workbench.preview.title")}
         data-slot="preview-pane"
         className="flex size-full min-h-0 min-w-0 flex-col bg-surface outline-none"
-        onKeyDown={(event) => {
-          const isFree = !event.defaultPrevented && !(event.target as Element).closest(TEXT);
-          if (event.key !== "Escape" || opener === undefined || !isFree) return;
-          event.stopPropagation();
-          close();
-        }}
+        onKeyDown={opener === undefined ? undefined : leaveWithEscape(close)}
       >
         {"url" in target ? (
           <BrowserPane key={target.url} initialUrl={target.url} {...content} />

@@ -20,6 +20,7 @@ import { SaveToWikiDialog, type WikiSave } from "../personalWiki/dialogs/SaveToW
 import { CompareAddButton } from "../preview/documents/CompareAddButton.tsx";
 import { DocumentViewSwitch, type DocumentView } from "../preview/documents/DocumentViewSwitch.tsx";
 import { OfficeFrame } from "../preview/documents/OfficeFrame.tsx";
+import { leaveWithEscape } from "../preview/leaveWithEscape.ts";
 import { AttachmentContent } from "./AttachmentContent.tsx";
 import { ATTACHMENT_ERRORS } from "./errors.ts";
 import type { LoadPreview } from "./types.ts";
@@ -130,7 +131,12 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
   );
 
   return (
-    <Page data-slot="task-attachment-preview">
+    <Page
+      tabIndex={-1}
+      className="outline-none"
+      // What has been written in the editor is saved by its own button.
+      onKeyDown={editorUrl ? undefined : leaveWithEscape(props.onBack)}
+    >
       <PageHeader
         title={visibleFileName(filename)}
         leading={<ProductFileTypeIcon filename={filename} size={20} />}
@@ -155,7 +161,7 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
           {t("attachment.newerVersion")}
         </Alert>
       )}
-      <div className="flex min-h-0 grow flex-col border-t border-line">
+      <div data-slot="task-attachment-preview" className="flex min-h-0 grow flex-col border-t border-line">
         {editorUrl ? (
           <OfficeFrame
             url={editorUrl}

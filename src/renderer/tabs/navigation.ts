@@ -62,6 +62,8 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
   const creations = createPrimaryNavigationCreations();
   const pendingMenuRoutes = new Set<string>();
   let lastPrimaryNavigation = -Infinity;
+  /** The control that has opened the latest preview of a file. */
+  let previewOpener: HTMLElement | null = null;
 
   const toRoute = (href: string) => desktopWorkspaceRoute(href, ports.workspace().slug);
   const activate = async (tabId: string) => (await store.apply({ kind: "activate", tabId })) !== undefined;
@@ -144,6 +146,7 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     if (!source) return route;
     const { slug } = ports.workspace();
     if (!isAttachmentPreviewRoute(route)) return executionTabWithSource(route, source, slug);
+    previewOpener = document.activeElement as HTMLElement | null;
     const preview = attachmentPreviewWithReturnPath(route, slug, workspaceHref(slug, source.route));
     return withRouteParameters(preview, { returnTabId: source.id });
   }
@@ -242,8 +245,10 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     if (preview.pinned) return store.refuse("desktop.shell.unpinBeforeClose");
     const route = toRoute(href);
     const returnTabId = attachmentReturnTabId(store.snapshot?.tabs ?? [], previewTabId, route);
-    if (returnTabId) await closeAndActivate(previewTabId, returnTabId);
-    else if (await store.addTab(route))
+    if (returnTabId) {
+      await closeAndActivate(previewTabId, returnTabId);
+      previewOpener?.focus({ preventScroll: true });
+    } else if (await store.addTab(route))
       await store.apply({ kind: "close", tabId: previewTabId }, store.shown);
   }
 
