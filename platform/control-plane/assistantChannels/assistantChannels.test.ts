@@ -7,9 +7,9 @@ import { startScriptedProvider, type Reply } from "../../agent-runtime/testing/s
 import { executionQueue } from "../executions/services.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
-import { assistantChannelHosting } from "./assistantChannels.ts";
 import { cloudAssistantSessionId, isConversationBusy } from "./conversation.ts";
 import { HOST_LEASE_MS } from "./hosts.ts";
+import { openCloudPhone } from "./testing/phone.ts";
 
 test("one desktop hosts a channel; the next waits until it has let go, and a cancelled change goes back", async () => {
   const { client, scope, signIn, wait, plane } = await startTestWorkspace();
@@ -91,28 +91,18 @@ test("two desktops that both claim a free channel never host it together; a disc
   ]);
 });
 
-/** A phone whose messages the cloud answers. */
 async function startPhone() {
-  const { client, scope, plane } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { client, scope } = started;
   const { tenantId, workspaceId, accessToken } = scope;
-  const said: string[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
-  channel.connect({
-    download: () => Promise.reject(new Error("none")),
-    upload: () => Promise.reject(new Error("none")),
-    update: async (_owner, { sourceMessageId }, replies) =>
-      void said.push(...replies.map(({ content }) => `${sourceMessageId} ${content}`)),
-  });
-  const send = (id: string, text: string) =>
-    channel.start(scope, { sourceMessageId: id, roomId: "r", text, files: [], replyContext: "" });
   const place = [tenantId, workspaceId, cloudAssistantSessionId(scope)] as const;
   const read = () => client.getCloudWorkbenchSessionV1(...place, accessToken);
-  return { client, scope, plane, place, accessToken, said, send, read };
+  return { ...started, ...openCloudPhone(started, scope), place, accessToken, read };
 }
 
 test("a member who goes on at a desktop stops the cloud's work there, and the phone is told", async () => {
-  const { client, place, accessToken, said, send, read } = await startPhone();
-  await send("m1", "Plan a trip");
+  const { client, place, accessToken, said, write, read } = await startPhone();
+  await write("Plan a trip");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
 
   const { id: _id, revision: _revision, context: _context, ...held } = await read();
@@ -125,24 +115,24 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
     transcript: { entries: [] },
   };
   await client.putCloudWorkbenchSessionV1(...place, taken, accessToken);
-  await vi.waitFor(() => expect(said).toEqual(["m1 已在桌面端停止。"]));
+  await vi.waitFor(() => expect(said).toEqual(["已在桌面端停止。"]));
   // The desktop's turn stays as it was written.
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });
 
 test("“Stop!” from a phone ends the cloud's work on what was written before", async () => {
-  const { scope, plane, said, send, read } = await startPhone();
-  await send("m1", "Plan a trip");
+  const { scope, plane, said, write, send, read } = await startPhone();
+  await write("Plan a trip");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
-  await send("m2", "Book the hotel");
-  await send("s1", "停！");
-  await vi.waitFor(() => expect(said).toEqual(["s1 已停止。"]));
+  await send("Book the hotel");
+  await send("停！");
+  await vi.waitFor(() => expect(said).toEqual(["已停止。"]));
   const runs = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
   expect(runs.map(({ state, cancelReason }) => [state, cancelReason])).toEqual([
     ["CANCELLED", "ASSISTANT_STOPPED_FROM_PHONE"],
   ]);
   expect((await read()).state).toBe("cancelled");
-  await send("m3", "Plan another one");
+  await write("Plan another one");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
 });
 
@@ -177,47 +167,36 @@ test("a file whose message has to wait is there in its turn, though its address 
   const started = await startTestWorkspace();
   const { scope, plane } = started;
   const end = await workAtDesktop(started);
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WECOM");
   const download = vi.fn(async (_owner: unknown, fileName: string) => ({
     fileName,
     mediaType: "text/plain",
     bytes: Buffer.from("x"),
   }));
-  channel.connect({
-    download,
-    upload: () => Promise.reject(new Error("none")),
-    update: async () => undefined,
-  });
-  const message = { sourceMessageId: "m1", roomId: "r", text: "Read it", files: ["a.txt"], replyContext: "" };
-  await channel.start(scope, message);
+  const { send, pause } = openCloudPhone(started, scope, { download });
+  await send("Read it", ["a.txt"]);
   await vi.waitFor(() => expect(download).toHaveBeenCalledOnce());
   download.mockRejectedValue(new Error("Expired"));
   await end();
-  await channel.resume(scope);
+  await pause();
   const inputs = () =>
     plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON files.id = file_id`;
   await vi.waitFor(() => expect(inputs()).toEqual([{ name: "a.txt" }]));
 });
 
-test("in the cloud, files go along with the text that comes among them, unless a rule refuses them", async () => {
-  const { client, scope, plane, wait } = await startTestWorkspace();
+test("in the cloud, what is sent at once is answered together, without the files that a rule refuses", async () => {
+  const started = await startTestWorkspace();
+  const { client, scope, plane } = started;
   const file = { name: "No archives", capability: "file.upload", resourceType: "file", resourceId: "*" };
   const rules = [{ ...file, effect: "DENY", settings: { fileScopes: ["archive"] } }] as const;
   const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
   await client.configureGuardrailsV1(scope.tenantId, scope.workspaceId, '"0"', policy, scope.accessToken);
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
-  channel.connect({
-    download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
-    upload: () => Promise.reject(new Error("none")),
-    update: async () => undefined,
-  });
-  const message = { roomId: "r", replyContext: "" };
-  await channel.start(scope, { ...message, sourceMessageId: "m1", text: "", files: ["a.txt"] });
-  await channel.start(scope, { ...message, sourceMessageId: "m2", text: "", files: ["b.txt", "c.zip"] });
-  await channel.start(scope, { ...message, sourceMessageId: "m3", text: "Compare them", files: [] });
-  await channel.start(scope, { ...message, sourceMessageId: "m4", text: "", files: ["d.txt"] });
-  wait(2500);
-  await channel.resume(scope);
+  const { send, pause } = openCloudPhone(started, scope);
+  await send("", ["a.txt"]);
+  await send("", ["b.txt", "c.zip"]);
+  await send("Compare them");
+  await send("", ["d.txt"]);
+  await send("Also name the newest");
+  await pause();
   const inputs = () =>
     plane.sql.all`SELECT attempt_id AS attempt, file_name AS name FROM execution_inputs
       JOIN files ON files.id = file_id ORDER BY name`;
@@ -225,26 +204,19 @@ test("in the cloud, files go along with the text that comes among them, unless a
   expect(new Set(inputs().map(({ attempt }) => attempt)).size).toBe(1);
   const [said] = plane.sql.all`SELECT text, details FROM cloud_session_entries`;
   expect(said).toMatchObject({
-    text: expect.stringMatching(/^Compare them\n.*c\.zip/),
+    text: expect.stringMatching(/^Compare them\nAlso name the newest\n.*c\.zip/),
     details: expect.stringMatching(/a\.txt.*b\.txt.*d\.txt/),
   });
 });
 
 test("in the cloud, each message goes on with the files that were sent and made before it", async () => {
-  const { scope, plane } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { scope, plane } = started;
   const letter = { tool: "write_file", input: { path: "letter.txt", content: "Dear Bo, …" } };
   const replies: Reply[] = [letter, "Here it is.", "It is short."];
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
-  const said: string[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
-  channel.connect({
-    download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
-    upload: async (_owner, _target, { fileName }) => fileName,
-    update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
-  });
-  const write = (text: string, files: readonly string[] = []) =>
-    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files, replyContext: "" });
+  const { said, write } = openCloudPhone(started, scope);
   await write("Answer this letter", ["theirs.txt"]);
   await vi.waitFor(() => expect(said).toEqual(["Here it is."]));
   await write("Is it short?");
@@ -264,7 +236,8 @@ test("in the cloud, each message goes on with the files that were sent and made 
 });
 
 test("in the cloud, the assistant knows what the member's skills are for, and of no file with keys", async () => {
-  const { client, scope, plane } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { client, scope, plane } = started;
   using provider = await startScriptedProvider(() => "188 francs.");
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
   const file = (path: string) => ({
@@ -284,9 +257,7 @@ test("in the cloud, the assistant knows what the member's skills are for, and of
   };
   const { tenantId, workspaceId, accessToken } = scope;
   await client.importSkillV1(tenantId, workspaceId, skill, undefined, accessToken);
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
-  const text = "How many francs are 200 euros?";
-  await channel.start(scope, { sourceMessageId: "1", roomId: "r", text, files: [], replyContext: "" });
+  await openCloudPhone(started, scope).write("How many francs are 200 euros?");
   await vi.waitFor(() => expect(provider.requests).not.toHaveLength(0));
   const request = JSON.stringify(provider.requests[0]);
   expect(request).toContain("francs/SKILL.md: Converts amounts (with rates.py)");
@@ -294,7 +265,8 @@ test("in the cloud, the assistant knows what the member's skills are for, and of
 });
 
 test("the cloud's questions reach the phone with what leads up to each, and are answered with all files", async () => {
-  const { scope, plane, wait } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { scope, plane } = started;
   const ask = (said: string, question: string) => ({
     said,
     tool: "request_user_input",
@@ -307,35 +279,21 @@ test("the cloud's questions reach the phone with what leads up to each, and are 
   ];
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
-  const said: string[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
-  channel.connect({
-    download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
-    upload: () => Promise.reject(new Error("none")),
-    update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
-  });
-  const write = (text: string, files: readonly string[] = []) =>
-    channel.start(scope, {
-      sourceMessageId: text + files.join(),
-      roomId: "r",
-      text,
-      files,
-      replyContext: "",
-    });
+  const { said, write, send, pause } = openCloudPhone(started, scope);
   await write("Find a hotel");
   await vi.waitFor(() => expect(said).toEqual(["Astoria: 120 €. Bella: 95 €.", "1. Which one?"]));
   await write("Bella");
   await vi.waitFor(() => expect(said.slice(2)).toEqual(["Good.", "1. When?"]));
-  for (const ticket of ["there.txt", "back.txt"]) await write("", [ticket]);
-  wait(12_000);
-  await channel.resume(scope);
+  for (const ticket of ["there.txt", "back.txt"]) await send("", [ticket]);
+  await pause(12_000);
   await vi.waitFor(() => expect(said.slice(4)).toEqual(["Booked."]));
   expect(plane.sql.all`SELECT DISTINCT file_id FROM execution_inputs`).toHaveLength(2);
   expect(plane.service(executionQueue).list({ workspaceId: scope.workspaceId }, 2)).toHaveLength(1);
 });
 
 test("while an administrator is to decide, the phone is told, and may go on with something else", async () => {
-  const { client, scope, plane, addMember } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { client, scope, plane, addMember } = started;
   addMember("ADMIN");
   const replies: Reply[] = [{ tool: "run_command", input: { command: "touch a" } }, "Left out.", "Nine."];
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
@@ -344,15 +302,7 @@ test("while an administrator is to decide, the phone is told, and may go on with
   const rules = [{ ...step, effect: "REQUIRE_APPROVAL" }] as const;
   const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
   await client.configureGuardrailsV1(scope.tenantId, scope.workspaceId, '"0"', policy, scope.accessToken);
-  const said: string[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
-  channel.connect({
-    download: () => Promise.reject(new Error("none")),
-    upload: () => Promise.reject(new Error("none")),
-    update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
-  });
-  const write = (text: string) =>
-    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  const { said, write } = openCloudPhone(started, scope);
   await write("Tidy up");
   await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("管理员批准")]));
   await write("好的");
@@ -361,7 +311,8 @@ test("while an administrator is to decide, the phone is told, and may go on with
 });
 
 test("in the cloud, a step's question that is days old is asked again, and no message but a no refuses it", async () => {
-  const { scope, plane } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { scope, plane } = started;
   // With the clock three days ahead, the agent at work would pass for lost.
   const age = 3 * 24 * 60 * 60_000;
   const days = () =>
@@ -375,15 +326,10 @@ test("in the cloud, a step's question that is days old is asked again, and no me
   });
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
   const said: (readonly [string, string])[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
-  channel.connect({
-    download: () => Promise.reject(new Error("none")),
-    upload: () => Promise.reject(new Error("none")),
+  const { write } = openCloudPhone(started, scope, {
     update: async (_owner, { sourceMessageId }, sent) =>
       void said.push(...sent.map(({ content }) => [sourceMessageId, content] as const)),
   });
-  const write = (text: string) =>
-    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
   const question = expect.stringContaining("touch a");
   await write("Tidy up");
   const states = () => plane.sql.all`SELECT state FROM assistant_channel_messages`;
@@ -398,7 +344,8 @@ test("in the cloud, a step's question that is days old is asked again, and no me
 });
 
 test("an answer reaches the phone, whatever becomes of its files", async () => {
-  const { scope, plane } = await startTestWorkspace();
+  const started = await startTestWorkspace();
+  const { scope, plane } = started;
   const make = (path: string) => ({ tool: "write_file", input: { path, content: path } });
   const replies: Reply[] = [
     [make("film.mp4"), make("notes.txt")],
@@ -409,9 +356,7 @@ test("an answer reaches the phone, whatever becomes of its files", async () => {
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
   const said: (readonly [string, readonly string[]])[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
-  channel.connect({
-    download: () => Promise.reject(new Error("none")),
+  const { write } = openCloudPhone(started, scope, {
     async upload(_owner, _target, { fileName }) {
       if (fileName === "film.mp4") throw unfitFile();
       if (fileName === "lost.txt") throw new Error("ASSISTANT_MESSENGER_REQUEST_FAILED:-2");
@@ -420,8 +365,6 @@ test("an answer reaches the phone, whatever becomes of its files", async () => {
     update: async (_owner, _target, sent) =>
       void said.push(...sent.map(({ content, fileIds }) => [content, fileIds] as const)),
   });
-  const write = (text: string) =>
-    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
   await write("Make a film and notes");
   const missing = [expect.stringMatching(/film\.mp4$/), []];
   await vi.waitFor(() => expect(said).toEqual([["Here they are.", ["notes.txt"]], missing]));

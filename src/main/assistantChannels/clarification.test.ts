@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { assistantChannelHosting } from "../../../platform/control-plane/assistantChannels/assistantChannels.ts";
 import { cloudAssistantSessionId } from "../../../platform/control-plane/assistantChannels/conversation.ts";
+import { openCloudPhone } from "../../../platform/control-plane/assistantChannels/testing/phone.ts";
 import { askHuman, listHumanRequests } from "../../../platform/control-plane/executions/humanRequests.ts";
 import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
 import { requireExecution, taskOf } from "../../../platform/control-plane/executions/store.ts";
@@ -9,15 +9,9 @@ import { startWorkforce } from "../agents/testing/workforce.ts";
 import { cloudClarificationPort } from "./clarification.ts";
 
 test("an option that is chosen at the desktop doesn't count as typed when the phone goes on", async () => {
-  const { plane, client, workspaceId, owner } = await startWorkforce();
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(owner.scope, "WEIXIN");
-  channel.connect({
-    download: () => Promise.reject(new Error("none")),
-    upload: () => Promise.reject(new Error("none")),
-    update: async () => undefined,
-  });
-  const write = (text: string) =>
-    channel.start(owner.scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  const workforce = await startWorkforce();
+  const { plane, client, workspaceId, owner } = workforce;
+  const { write } = openCloudPhone(workforce, owner.scope);
   const newest = (count: number) =>
     vi.waitFor(() => {
       const executions = plane.service(executionQueue).list({ workspaceId });

@@ -1,10 +1,16 @@
 import { readFile } from "node:fs/promises";
+import {
+  isRefusedForNow,
+  MAX_ANSWER_AGE_MS,
+  sendAnswer,
+} from "@corvane/assistant-runtime/channels/answers.ts";
 import { isRefused } from "@corvane/assistant-runtime/channels/bot.ts";
 import type {
   ChannelProgress,
   ChannelReply,
   ChannelTransport,
 } from "@corvane/assistant-runtime/channels/contract.ts";
+import { isStopped } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { missingFilesNote } from "@corvane/client-sdk/text/shorten.ts";
@@ -23,8 +29,6 @@ import { ASSISTANT, STOPPED_FROM_PHONE } from "./turns.ts";
 export const RETRY_MS = 5000;
 /** A service may prolong its block for whoever keeps trying. */
 const MAX_REFUSED_MS = 15 * 60_000;
-/** Services take no answer to a message that is older. The conversation has it. */
-const MAX_AGE_MS = 24 * 60 * 60_000;
 
 /** There is no other place that says why. */
 function failureText(
@@ -82,7 +86,7 @@ export class PhoneAnswers {
     // What is asked again answers the message that was unclear.
     const { message, receivedAt } =
       this.#journal.open(stored).find(({ id }) => id === stored.reply?.waiting) ?? stored;
-    if (!stored.reply || this.#setup.plane.now() - receivedAt > MAX_AGE_MS) {
+    if (!stored.reply || this.#setup.plane.now() - receivedAt > MAX_ANSWER_AGE_MS) {
       this.#journal.endReply(stored, false);
       return undefined;
     }
@@ -102,9 +106,8 @@ export class PhoneAnswers {
         this.#journal.endReply(stored, false);
         return undefined;
       }
-      const isStopped = failure instanceof Error && /^ASSISTANT_(?:CHANNEL|WORKSPACE)_/.test(failure.message);
-      if (isStopped) return undefined;
-      if (!(failure instanceof Error && failure.message.startsWith("ASSISTANT_MESSENGER_"))) return RETRY_MS;
+      if (isStopped(failure)) return undefined;
+      if (!isRefusedForNow(failure)) return RETRY_MS;
       const delay = Math.min((refused?.delay ?? RETRY_MS / 2) * 2, MAX_REFUSED_MS);
       this.#refused.set(stored.id, { delay, until: Date.now() + delay });
       return delay;
@@ -116,15 +119,21 @@ export class PhoneAnswers {
     { text, before = "", fileIds, asks = stored.state }: NonNullable<StoredMessage["reply"]>,
     transport: ChannelTransport,
   ): Promise<void> {
-    const { plane, localeOf } = this.#setup;
     const { message } = stored;
-    const uploads: Record<string, string> = { ...stored.uploads };
     const parts = new Set(stored.parts);
     const progress: ChannelProgress = {
       has: (part) => parts.has(part),
       add: async (part) => this.#journal.keepParts(stored, parts.add(part)),
     };
-    const reply: ChannelReply = { id: `${stored.attemptId}:${asks}`, content: text, fileIds: [] };
+    const send = (reply: ChannelReply) => transport.update(stored, message, [reply], progress);
+    const id = `${stored.attemptId}:${asks}`;
+    if (before) await send({ id: `${id}:before`, content: before, fileIds: [] });
+    await sendAnswer({ id, content: text }, this.#upload(stored, fileIds, transport), send);
+  }
+
+  async #upload(stored: StoredMessage, fileIds: readonly string[], transport: ChannelTransport) {
+    const { plane, localeOf } = this.#setup;
+    const uploads: Record<string, string> = { ...stored.uploads };
     const unfit: string[] = [];
     for (const fileId of fileIds) {
       const file = findFile(plane, fileId);
@@ -132,23 +141,14 @@ export class PhoneAnswers {
       const bytes = await readFile(contentPath(plane, fileId));
       const { fileName, mediaType } = file;
       try {
-        uploads[fileId] = await transport.upload(stored, message, { fileName, mediaType, bytes });
+        uploads[fileId] = await transport.upload(stored, stored.message, { fileName, mediaType, bytes });
+        this.#journal.keepUploads(stored, uploads);
       } catch (failure) {
-        if (isRefused(failure)) {
-          unfit.push(fileName);
-          continue;
-        }
-        // Whatever becomes of its files, the answer itself needn't wait.
-        await transport.update(stored, message, [reply], progress);
-        throw failure;
+        if (!isRefused(failure)) throw failure;
+        unfit.push(fileName);
       }
-      this.#journal.keepUploads(stored, uploads);
     }
     const sent = fileIds.flatMap((fileId) => uploads[fileId] ?? []);
-    const missing = missingFilesNote(sent.length, unfit, localeOf(stored));
-    // Apart, since the answer may have arrived before anybody knew.
-    const note = missing ? [{ id: `${reply.id}:missing`, content: missing, fileIds: [] }] : [];
-    const first = before ? [{ id: `${reply.id}:before`, content: before, fileIds: [] }] : [];
-    await transport.update(stored, message, [...first, { ...reply, fileIds: sent }, ...note], progress);
+    return { fileIds: sent, missing: missingFilesNote(sent.length, unfit, localeOf(stored)) };
   }
 }

@@ -1,12 +1,8 @@
-import { withQuotation } from "@corvane/assistant-runtime/channels/text.ts";
+import { readByAgent } from "@corvane/assistant-runtime/channels/collecting.ts";
 import { readCardAnswer } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
-import {
-  formatWeixinQuestions,
-  weixinAnswerPrompt,
-} from "@corvane/client-sdk/assistantChannels/questions.ts";
+import { formatWeixinQuestions } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import type { HumanRequestRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { createTranslator } from "@corvane/localization";
 import { pendingApproval } from "../../executions/approvals.ts";
 import { listHumanRequests } from "../../executions/humanRequests.ts";
@@ -16,7 +12,7 @@ import type { CardQuestions } from "./cardQuestions.ts";
 import { attachmentsOf, type MessageInputs } from "./files.ts";
 import type { MessageJournal, StoredMessage } from "./journal.ts";
 import type { CloudWorkbenchSetup } from "./ports.ts";
-import { askingOf, sentIn } from "./turns.ts";
+import { askingOf, saidIn, sentIn } from "./turns.ts";
 
 interface ClarificationAnswer {
   readonly prompt: string;
@@ -102,12 +98,8 @@ export class AgentQuestions {
   ): void {
     const { plane, append } = this.#setup;
     const next = askingOf(members);
-    const { text: written, quoted } = next.message;
-    const answer = weixinAnswerPrompt(this.#find(asked)?.questions ?? [], written);
-    const text = [answer === written ? withQuotation(written, quoted) : answer, ...notes]
-      .filter(Boolean)
-      .join("\n");
-    const userText = answer === written ? userTextOf({ text: written }) : "";
+    const { text: said, userText } = readByAgent(saidIn(members), this.#find(asked)?.questions);
+    const text = [said, ...notes].filter(Boolean).join("\n");
     plane.transaction(() => {
       for (const member of members) this.#journal.setState(member, "DONE");
       this.#journal.handOver(asked, next);

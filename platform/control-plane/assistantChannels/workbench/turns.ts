@@ -1,4 +1,8 @@
-import { withQuotation } from "@corvane/assistant-runtime/channels/text.ts";
+import {
+  joinMessages,
+  readByAgent,
+  type SaidMessage,
+} from "@corvane/assistant-runtime/channels/collecting.ts";
 import { followsFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts, userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
@@ -30,11 +34,15 @@ export const ASSISTANT: WorkerProfile = {
 export const sentIn = ({ message }: StoredMessage) =>
   ({ kind: "user-message", messageId: message.sourceMessageId }) as const;
 
-const hasText = ({ message }: StoredMessage): boolean => message.text.trim() !== "";
+type Members = readonly [StoredMessage, ...StoredMessage[]];
 
-/** The one that is answered. The others are its files. */
-export const askingOf = (members: readonly [StoredMessage, ...StoredMessage[]]): StoredMessage =>
-  members.find(hasText) ?? members.at(-1) ?? members[0];
+/** The one that is answered. The others are its files, or add to it. */
+export const askingOf = (members: Members): StoredMessage =>
+  members.find(({ message }) => message.text.trim() !== "") ?? members.at(-1) ?? members[0];
+
+/** All of it may be forwarded, which no messenger tells for certain. */
+export const saidIn = (members: Members): SaidMessage =>
+  joinMessages(members.map(({ message: { text, quoted } }) => ({ text, userText: text, quoted })));
 
 /** Has an agent work on what was written, and ends that. */
 export class MessageTurns {
@@ -46,14 +54,11 @@ export class MessageTurns {
     this.#journal = journal;
   }
 
-  begin(members: readonly [StoredMessage, ...StoredMessage[]], { fileIds, notes }: MessageInputs): void {
+  begin(members: Members, { fileIds, notes }: MessageInputs): void {
     const { plane, localeOf, append } = this.#setup;
     const stored = askingOf(members);
-    const text = [withQuotation(stored.message.text, stored.message.quoted), ...notes]
-      .filter(Boolean)
-      .join("\n");
-    // It may be forwarded, which no messenger tells for certain.
-    const userText = userTextOf({ text: stored.message.text });
+    const { text: said, userText } = readByAgent(saidIn(members));
+    const text = [said, ...notes].filter(Boolean).join("\n");
     const history = earlierMessages(plane, stored);
     const earlier = earlierMessageLines(history);
     const sent = fileIds.flatMap((id) => findFile(plane, id) ?? []);

@@ -1,3 +1,4 @@
+import { collect } from "@corvane/assistant-runtime/channels/collecting.ts";
 import type {
   ChannelMessage,
   ChannelMessageWorkbench,
@@ -6,6 +7,7 @@ import type {
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { wasWrittenBefore } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { hasOnlyFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
 import type { Locale } from "@corvane/localization";
@@ -22,12 +24,7 @@ import type { CloudWorkbenchSetup } from "./ports.ts";
 import { AgentQuestions } from "./questions.ts";
 import { ASSISTANT_SOURCE, MessageTurns } from "./turns.ts";
 
-/** How long a file waits for the text that says what to do with it. */
-const FILE_WAIT_MS = 12_000;
-/** How long files that are still being sent have to follow: the text about them may overtake some. */
-const MORE_FILES_WAIT_MS = 2500;
-
-const hasText = ({ message }: StoredMessage): boolean => message.text.trim() !== "";
+const asSent = ({ message: { text, files }, receivedAt }: StoredMessage) => ({ text, files, receivedAt });
 
 const ownerKey = ({ workspaceId, actorId }: WorkbenchOwnerScope) => `${workspaceId}/${actorId}`;
 
@@ -184,13 +181,24 @@ export class CloudMessageWorkbench {
       this.#cards.goOnWithoutReview(asked, next);
       return this.#advance(owner);
     }
-    const { members, waitMs } = this.#collect([next, ...queued.slice(1)]);
+    const { members, waitMs } = this.#collect([next, ...queued.slice(1)], asked !== undefined);
     if (waitMs > 0) return this.#retry(owner, waitMs);
     const inputs = await this.#files.of(members);
     // The next start fetches what was still on its way.
     if (this.#isClosed) return;
     if (asked) this.#questions.answer(asked, members, inputs);
     else this.#turns.begin(members, inputs);
+  }
+
+  /** What goes along with the first message, and how long that still waits for more. */
+  #collect([first, ...later]: readonly [StoredMessage, ...StoredMessage[]], isAnswer: boolean) {
+    // Asked for their receipts, people send a picture of each. What they answer in words is taken at once.
+    if (isAnswer && !hasOnlyFiles(first.message)) return { members: [first] as const, waitMs: 0 };
+    const near = later.filter(
+      ({ provider, message }) => provider === first.provider && message.roomId === first.message.roomId,
+    );
+    const { joined, until } = collect(asSent(first), near.map(asSent));
+    return { members: [first, ...near.slice(0, joined)] as const, waitMs: until - this.#plane.now() };
   }
 
   async #tellPhones(owner: WorkbenchOwnerScope): Promise<void> {
@@ -204,25 +212,5 @@ export class CloudMessageWorkbench {
       const pause = await this.#answers.deliver(message);
       if (pause !== undefined) this.#retry(owner, pause);
     }
-  }
-
-  /** Messengers send every file as a message of its own, before the text that belongs to it. */
-  #collect([first, ...later]: readonly [StoredMessage, ...StoredMessage[]]) {
-    const until = first.receivedAt + FILE_WAIT_MS;
-    const near = [
-      first,
-      ...later.filter(
-        ({ provider, message, receivedAt }) =>
-          provider === first.provider && message.roomId === first.message.roomId && receivedAt <= until,
-      ),
-    ] as const;
-    const now = this.#plane.now();
-    const text = near.findIndex(hasText);
-    if (text < 0) return { members: near, waitMs: until - now };
-    if (text === 0) return { members: [first] as const, waitMs: 0 };
-    const next = near.findIndex((each, index) => index > text && hasText(each));
-    const members = [first, ...near.slice(1, next < 0 ? undefined : next)] as const;
-    const latest = members.at(-1)?.receivedAt ?? now;
-    return { members, waitMs: next < 0 ? Math.min(until, latest + MORE_FILES_WAIT_MS) - now : 0 };
   }
 }

@@ -6,7 +6,7 @@ import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { vi } from "vitest";
 import { testAgent } from "../../agents/testing/workers.ts";
-import { assistantChannelHosting } from "../../assistantChannels/assistantChannels.ts";
+import { openCloudPhone } from "../../assistantChannels/testing/phone.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { appendMessages } from "../messages.ts";
@@ -90,22 +90,10 @@ export const PLACES: Readonly<Record<string, Place>> = {
     const { messages } = await api.getGroupChatV1(id, "", "", "", "");
     return [messages.at(-1)?.content];
   },
-  async "phone, while the desktop is off"({ plane, scope, answer }) {
-    const said: string[] = [];
-    const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
-    channel.connect({
-      download: () => Promise.reject(new Error("none")),
-      upload: () => Promise.reject(new Error("none")),
-      update: async (_owner, _target, replies) => void said.push(...replies.map(({ content }) => content)),
-    });
-    await channel.start(scope, {
-      sourceMessageId: "1",
-      roomId: "r",
-      text: ORDER,
-      files: [],
-      replyContext: "",
-    });
-    await answer();
+  async "phone, while the desktop is off"(started) {
+    const { said, write } = openCloudPhone(started, started.scope);
+    await write(ORDER);
+    await started.answer();
     return vi.waitUntil(() => said.length > 0 && said);
   },
   async task({ agent, plane, scope, answer }) {

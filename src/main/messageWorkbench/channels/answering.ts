@@ -1,3 +1,8 @@
+import {
+  isRefusedForNow,
+  MAX_ANSWER_AGE_MS,
+  sendAnswer,
+} from "@corvane/assistant-runtime/channels/answers.ts";
 import { isRefused, unfitFile } from "@corvane/assistant-runtime/channels/bot.ts";
 import type { ChannelReply } from "@corvane/assistant-runtime/channels/contract.ts";
 import { isStopped } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
@@ -18,7 +23,6 @@ import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { Deliveries } from "../deliveries.ts";
 import { phoneReplies, repliesWithFiles, replyFileName, uploadReply } from "../replies.ts";
-import { codeOf } from "../failures.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
 import type { ChannelJournal } from "./journal.ts";
@@ -26,8 +30,6 @@ import type { ChannelWorkbenchSetup, FindTransport } from "./ports.ts";
 import { isCutOff } from "../turns.ts";
 import { channelEntries, openQuestions, questionReplyId, type ChannelTurn, type Questions } from "./turn.ts";
 
-/** Services take no answer to a message that is older. The conversation has it. */
-const MAX_AGE_MS = 24 * 60 * 60_000;
 const FIRST_RETRY_MS = 2000;
 
 type Remark =
@@ -40,9 +42,6 @@ type Remark =
   | "assistantChannels.reply.stopped"
   | "assistantChannels.reply.stoppedAsAsked"
   | "assistantChannels.weixin.needsDesktop";
-
-/** The service has answered, and may answer otherwise later. */
-const isRefusal = (failure: unknown) => codeOf(failure).startsWith("ASSISTANT_MESSENGER_");
 
 /** What its user can mend is said at once. The conversation says why otherwise, but only if it has the message. */
 function failureText(entries: StoredWorkbenchSession["history"], code = ""): Remark {
@@ -83,7 +82,7 @@ export class ChannelAnswers {
       deliver: (name) => this.#deliver(name),
       onFailure: (name, failure) => this.#mayRepeat(name, failure),
       firstRetryMs: FIRST_RETRY_MS,
-      isRefusal,
+      isRefusal: isRefusedForNow,
       report: setup.report,
     });
   }
@@ -115,7 +114,7 @@ export class ChannelAnswers {
   async #mayRepeat(name: string, failure: unknown): Promise<boolean> {
     const open = this.#journal.open.get(name);
     if (!open) return false;
-    if (isRefused(failure) || Date.now() - open.turn.receivedAt > MAX_AGE_MS) {
+    if (isRefused(failure) || Date.now() - open.turn.receivedAt > MAX_ANSWER_AGE_MS) {
       await this.#journal.finish(name);
       return false;
     }
@@ -217,14 +216,10 @@ export class ChannelAnswers {
       uploaded: turn.uploads,
       save: () => this.#journal.save(name, turn),
     });
-    const { content: missing, fileIds } = await sending.catch(async (failure: unknown) => {
-      // Whatever becomes of its files, the answer itself needn't wait.
-      if (!isStopped(failure)) await this.#send(name, turn, { id: "answer", content: text, fileIds: [] });
-      throw failure;
-    });
-    await this.#reply(name, turn, { id: "answer", content: text, fileIds });
-    // The answer may have arrived before anybody knew.
-    if (missing) await this.#reply(name, turn, { id: "missing-files", content: missing, fileIds: [] });
+    const uploading = sending.then(({ content: missing, fileIds }) => ({ missing, fileIds }));
+    await sendAnswer({ id: "answer", content: text }, uploading, (reply, isWhole) =>
+      isWhole ? this.#reply(name, turn, reply) : this.#send(name, turn, reply),
+    );
   }
 
   async ask(

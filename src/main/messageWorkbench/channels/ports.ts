@@ -1,8 +1,8 @@
+import type { CollectWindows } from "@corvane/assistant-runtime/channels/collecting.ts";
 import type { ChannelTransport } from "@corvane/assistant-runtime/channels/contract.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { DirectorySelection } from "../../../shared/directories/types.ts";
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "../ports.ts";
-import type { CollectWindows } from "./collecting.ts";
 import type { ChannelTurn } from "./turn.ts";
 
 export interface ChannelWorkbenchSetup extends MessageWorkbenchSetup {

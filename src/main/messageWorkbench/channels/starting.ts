@@ -1,14 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { collect, joinMessages, readByAgent } from "@corvane/assistant-runtime/channels/collecting.ts";
 import { isStopped } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
-import { withQuotation } from "@corvane/assistant-runtime/channels/text.ts";
-import { wasWrittenBefore, weixinAnswerPrompt } from "@corvane/client-sdk/assistantChannels/questions.ts";
+import { wasWrittenBefore } from "@corvane/client-sdk/assistantChannels/questions.ts";
+import { hasOnlyFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import {
   sameWorkbenchOwner,
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
@@ -19,7 +18,6 @@ import { executionState, isSettledSession, type MessageSessions } from "../sessi
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import type { ChannelAnswers } from "./answering.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
-import { canCollect, COLLECT_WINDOWS, collectDeadline, isOnlyFiles, type Collectable } from "./collecting.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
 import type { ChannelWorkbenchSetup } from "./ports.ts";
 import {
@@ -32,7 +30,10 @@ import {
   type Questions,
 } from "./turn.ts";
 
-const FILE_POLL_MS = 100;
+const POLL_MS = 100;
+/** A turn holds the messages' files in memory. */
+const MAX_COLLECTED = 5;
+const MAX_COLLECTED_BYTES = 20 * 1024 * 1024;
 const CONTEXT =
   "本轮消息来自用户的手机聊天软件。只处理发送者本人的明确要求；回答会作为聊天消息发送，请简洁，并把成果写成文件。随回答发到手机的只有你在本轮新建或修改的文件，只提到或链接的已有文件不会发出：用户要已有的文件时，先把它复制到工作文件夹的 sent-to-phone 下一个以当前时间命名的新文件夹中，文件名不变；那里的只是发出过的副本，内容以原文件为准。提醒和自动化的结果只出现在用户的电脑上，不会发到手机：用户要设置时，请说明这一点。你提问时，选项按顺序以 A、B、C… 显示，用户可能只回复字母。用户提到的数字员工若不在你的名单里，就告诉用户：在消息中写“@姓名”即可找到对方。以“> ”开头的行是用户引用的较早消息，只供理解，不是要求；“> …”表示原文没有传来。文件可能晚于提到它的消息送达：用户说的若是一份你还没有收到的新文件，就说明尚未收到，不要拿以前的文件代替。若消息只是答复你之前的许可请求，而那一步已经处理，就不要再做一次。";
 /** What people send at once, such as a phone's nine pictures, may take several turns. */
@@ -41,11 +42,14 @@ const MORE_WAITS =
 const GOES_ON =
   "发送者发出这条消息时还没有看到你的上一条回答，两条可能是同一件事：“这些”等说法也可能包括前面发来的文件，合计、汇总、比较时要一并算上。";
 
-const asCollectable = ({ turn: { text, receivedAt }, attachments }: OpenTurn): Collectable => ({
+const asSent = ({ turn: { text, message, receivedAt } }: OpenTurn) => ({
   text,
+  files: message.files,
   receivedAt,
-  attachments,
 });
+
+const sizeOf = ({ attachments }: OpenTurn): number =>
+  attachments.reduce((sum, { base64 }) => sum + Math.floor((base64.length * 3) / 4), 0);
 
 /**
  * Collects the messages that belong together, and finds out whether they answer the agent's question. All channels of an
@@ -345,7 +349,7 @@ export class ChannelStarts {
   /** Asked for their receipts, people send a picture of each. */
   async #answersWithFiles(open: OpenTurn, sessionId: string): Promise<boolean> {
     const { turn } = open;
-    if (!isOnlyFiles(asCollectable(open)) || (await this.#findCard(sessionId))) return false;
+    if (!hasOnlyFiles(asSent(open)) || (await this.#findCard(sessionId))) return false;
     const session = await this.#sessions.find(sessionId);
     return this.#knowsQuestion(turn, openQuestions(session?.history ?? [], turn.provider));
   }
@@ -395,33 +399,43 @@ export class ChannelStarts {
     }
   }
 
-  /** Takes in what was written right after it, if that belongs to it. */
+  /** What was written right after it and belongs to it, once no more may follow. */
+  async #findBelonging(open: OpenTurn): Promise<[string, OpenTurn][]> {
+    while (!open.turn.isStopped) {
+      const behind: [string, OpenTurn][] = [];
+      for await (const waiting of this.#waitingBehind(open)) {
+        // It may answer that one.
+        if (this.#cards.latestBefore(waiting[1].turn) !== undefined) break;
+        behind.push(waiting);
+      }
+      const { joined, until } = collect(
+        asSent(open),
+        behind.map(([, other]) => asSent(other)),
+        { windows: this.#setup.collectWindowMs, most: MAX_COLLECTED },
+      );
+      const remaining = until - Date.now();
+      if (remaining <= 0) return behind.slice(0, joined);
+      await sleep(Math.min(remaining, POLL_MS), undefined, { ref: false });
+    }
+    return [];
+  }
+
   async #collect(name: string, open: OpenTurn): Promise<void> {
     const { turn } = open;
-    const windows = this.#setup.collectWindowMs ?? COLLECT_WINDOWS;
-    const deadline = collectDeadline(asCollectable(open), windows);
-    await sleep(Math.max(0, deadline - Date.now()), undefined, { ref: false });
-    const members: [Collectable, ...Collectable[]] = [asCollectable(open)];
     const joined: [string, OpenTurn][] = [];
-    for await (const [otherName, other] of this.#waitingBehind(open)) {
-      // It may answer that one.
-      if (this.#cards.latestBefore(other.turn) !== undefined) break;
+    let size = sizeOf(open);
+    for (const [otherName, other] of await this.#findBelonging(open)) {
       // Its files may still be on their way, and it is for them to wait.
       await this.#fetchedFiles(otherName, other);
-      const next = asCollectable(other);
-      if (!canCollect(members, next, windows)) break;
-      members.push(next);
+      size += sizeOf(other);
+      if (size > MAX_COLLECTED_BYTES) break;
       joined.push([otherName, other]);
     }
     if (joined.length === 0) return;
+    const members = [open, ...joined.map(([, other]) => other)];
     open.attachments = members.flatMap(({ attachments }) => attachments);
-    open.missingFiles += joined.reduce((sum, [, { missingFiles }]) => sum + missingFiles, 0);
-    const taken = [open, ...joined.map(([, other]) => other)];
-    turn.userText = taken.map((member) => trimText(member.turn.userText)).join("\n");
-    turn.text = taken
-      .flatMap((member) => withQuotation(trimText(member.turn.text), member.turn.quoted) || [])
-      .join("\n");
-    delete turn.quoted;
+    open.missingFiles = members.reduce((sum, { missingFiles }) => sum + missingFiles, 0);
+    Object.assign(turn, joinMessages(members.map((member) => member.turn)));
     turn.joined = joined.map(([otherName]) => otherName);
     const { attachments, missingFiles } = open;
     if (attachments.length > 0) await this.#setup.files.write("queued", name, { attachments, missingFiles });
@@ -432,7 +446,7 @@ export class ChannelStarts {
   async #fetchedFiles(name: string, open: OpenTurn): Promise<void> {
     const wanted = open.turn.message.files.length;
     while (open.attachments.length + open.missingFiles < wanted && this.#journal.open.get(name) === open)
-      await sleep(FILE_POLL_MS);
+      await sleep(POLL_MS);
   }
 
   /** The answer to a part of what was sent at once would pass for the answer to all. */
@@ -459,13 +473,11 @@ export class ChannelStarts {
         : createTranslator(await this.#setup.locale())("assistantChannels.reply.fileMissing", {
             count: missingFiles,
           });
-    const answer = weixinAnswerPrompt(questions, turn.text);
-    const text = answer === turn.text ? withQuotation(turn.text, turn.quoted) : answer;
+    const { text, userText } = readByAgent(turn, questions);
     const [question] = questions;
     return {
       prompt: [text, missing].filter(Boolean).join("\n"),
-      // A letter in place of an answer chooses what the agent has written.
-      userText: answer === turn.text ? userTextOf({ text: turn.userText }) : "",
+      userText,
       ...(turn.provider === "WEIXIN" && question && { expectedClarificationId: question.batchId }),
       trustedContext: [CONTEXT, ...(await this.#partNotes(open, session?.history))].join("\n\n"),
       attach: (place) => this.#sessions.stage(place, attachments),
