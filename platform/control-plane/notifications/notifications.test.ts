@@ -19,3 +19,16 @@ test("who has turned everything off still gets what they ordered, what is for th
   const { items } = await client.listNotificationPageV1(workspaceId, page, accessToken);
   expect(items.map(({ title }) => title).sort()).toEqual(["AUTOMATION", "KNOWLEDGE", "REMINDER", "STOPPED"]);
 });
+
+test("who may no longer read a text keeps it uncorrected, but not once it is deleted", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const { workspaceId, actorId } = scope;
+  const notices = plane.service(notifier);
+  const mention = { workspaceId, recipientIds: [actorId], kind: "MENTION", source: "WORK_ITEM" } as const;
+  notices.notify({ ...mention, title: "Ann", body: "At two", key: "comment" });
+  const afterwards = (body: string) => {
+    notices.correct(workspaceId, "comment", body, () => false);
+    return plane.sql.get`SELECT body FROM notifications`?.["body"];
+  };
+  expect(["At three", ""].map(afterwards)).toEqual(["At two", ""]);
+});

@@ -44,7 +44,7 @@ export interface Notifier {
   notify(notification: NewNotification): void;
   /** What was asked for has been dealt with, so the notifications no longer count as unread. */
   complete(workspaceId: string, key: string, context?: Readonly<Record<string, unknown>>): void;
-  /** What they tell has been corrected. Those who may not read it any more keep what they know. */
+  /** What they tell has been corrected, or deleted if it is empty. Those who may not read corrections any more keep what they know. */
   correct(workspaceId: string, key: string, body: string, mayRead: (actorId: string) => boolean): void;
   /** What had been dealt with is asked for once more, and gets a notification of its own. */
   reopen(workspaceId: string, key: string): void;

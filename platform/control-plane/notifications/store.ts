@@ -214,7 +214,8 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
         WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND body <> ${body}`;
       for (const row of rows) {
         const actorId = row["actor_id"] as string;
-        if (!mayRead(actorId)) continue;
+        // What is deleted is so for everybody.
+        if (body !== "" && !mayRead(actorId)) continue;
         plane.sql.run`UPDATE notifications SET body = ${body}, wordings =
           (SELECT json_group_object(key, json_set(value, '$.body', ${body})) FROM json_each(wordings))
           WHERE id = ${row["id"] as string}`;
