@@ -123,6 +123,10 @@ export function readableText(value: unknown, reading: Reading): string {
       ? readableText(data, reading)
       : text;
   }
+  // What a model has read from each of several files, say, are rows.
+  const rows =
+    Array.isArray(value) && audience !== "models" ? value.map((each) => isString(each) && dataIn(each)) : [];
+  if (rows.length > 1 && rows.every(isRecord)) return readableText(rows, reading);
   // What one called flow has said is another one's input as JSON.
   if (isString(value) && (audience === "asked" || dataIn(value) === undefined))
     return listed(innermost(value, kindOf) ?? value);

@@ -604,6 +604,41 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Send: /Eve[^]*Dear Ann/ },
     hides: { Send: /Bob/ },
   },
+  "what is approved with a model's verdict goes on, and after the last attempt, somebody finishes it": {
+    flow: ({ agent, approval, model, ask }) => [
+      {
+        form,
+        write: model("Write"),
+        check: model("Check"),
+        ok: approval("Good?"),
+        send: agent("Send"),
+        until: [
+          "loop",
+          {
+            loop_mode: "CONDITION",
+            exit_expression: `${ref("rate", "text")} == "OK"`,
+            max_iterations: 1,
+            errorMode: "branch",
+          },
+        ],
+        draft: within("until", model("Draft")),
+        rate: within("until", model("Rate")),
+        finish: ask("Finish"),
+      },
+      [
+        ["form", "write"],
+        ["write", "check"],
+        ["check", "ok"],
+        ["ok.approved", "send"],
+        ["form", "until"],
+        ["draft", "rate"],
+        ["until.error", "finish"],
+      ],
+    ],
+    answers: { Write: letter, Check: "No mistakes", Draft: letter, Rate: "Too cold" },
+    values: { input: "Farewell" },
+    says: { Send: /No mistakes[^]*Dear Ann/, Finish: /Farewell[^]*Dear Ann[^]*Too cold/ },
+  },
   "what comes to a loop over languages is what each turn works on": {
     flow: ({ agent, model, ask }) => [
       {

@@ -143,7 +143,7 @@ function givenBy(
   const remarks = parcels
     .flatMap(({ remarks: each = [] }) => (isAlone && !isJudged ? [] : each))
     .filter((remark) => !said.includes(remark));
-  const text = joinTexts(live.content, [said, ...remarks].filter(isFilledText));
+  const text = joinTexts(live.content, [...new Set([said, ...remarks])].filter(isFilledText));
   const given = remarks.length > 0 ? text : value;
   return files.length > 0
     ? {
@@ -319,7 +319,13 @@ export class LoopTurns {
       return true;
     }
     if (progress.next >= this.#maxTurns(settings)) {
-      this.#live.fail(frame, loop, state, new NodeFailure("ORCHESTRATION_LOOP_LIMIT_REACHED"));
+      // Whoever takes over begins where one more turn would.
+      const gives = {
+        files: {},
+        about: progress.parcelsOf(progress.next, progress.results[progress.next - 1]),
+      };
+      const failure = new NodeFailure("ORCHESTRATION_LOOP_LIMIT_REACHED");
+      this.#live.fail(frame, loop, { ...state, gives }, failure);
       if (!this.#live.isFinished) this.#progress.delete(keyOf(state));
       return true;
     }
