@@ -415,6 +415,23 @@ test("the phone answers the agent's questions, and allows what it wants to do", 
   expect(said.at(-1)).toBe("WEIXIN m2 Booked plan.md=# Plan");
 });
 
+test("on a phone, two questions may get the same answer, or that of the order itself", async () => {
+  const desktop = await start();
+  const { wecom, prompts, said, settled } = desktop;
+  // As an answer to what the last one has offered.
+  for (const [index, text] of ["好的", "好的", "3", "3"].entries()) {
+    await wecom.start(message(`m${index}`, text));
+    const turn = await prompts.next();
+    expect(turn.text).toContain(text);
+    if (index === 3) turn.agent.emit({ kind: "agent-message", messageId: "a1", text: "Booked" });
+    else turn.agent.emit(question(`q${index}`, `Question ${index}?`));
+    turn.end(index < 3 ? { awaitingUserInput: true } : {});
+    await vi.waitFor(() => expect(said).toHaveLength(index + 1));
+  }
+  await settled();
+  expect(said.at(-1)).toBe("WECOM m3 Booked");
+});
+
 test("after a turn that a lost model has stopped, its sender hears so, and the next message is answered", async () => {
   const { weixin, prompts, said, settled } = await start();
   await weixin.start(message("m1", "Sum up the notes"));

@@ -1,11 +1,13 @@
 import { createHash } from "node:crypto";
 import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contract.ts";
+import { readCardAnswer } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
-  workbenchClarificationRounds,
+  attachWorkbenchClarificationContexts,
   pendingWeixinQuestions,
+  workbenchClarificationRounds,
 } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { turnEntries } from "../turns.ts";
@@ -94,12 +96,19 @@ export const channelEntries = (history: History, { message, place, ended }: Chan
     false,
   );
 
-/** Somebody who sends the same message again has not seen what it was answered with. */
-export function asksAgain(history: History, [question]: Questions, text: string) {
-  const asked = history.findLast(
-    (entry) => entry.kind === "user-message" && entry.sequence < (question?.sequence ?? 0),
+/**
+ * Somebody who sends the same order again has not seen what it was answered with. Two questions may well get the same
+ * answer, though, and whoever has agreed to something may agree to what is asked about it.
+ */
+export function asksAgain(history: History, [question]: Questions, text: string): boolean {
+  if (!question || readCardAnswer(text)) return false;
+  const before = history.filter(({ sequence }) => sequence < question.sequence);
+  const asked = attachWorkbenchClarificationContexts(before).findLast(({ kind }) => kind === "user-message");
+  return (
+    asked?.kind === "user-message" &&
+    asked.clarificationContext === undefined &&
+    asked.text.trim() === text.trim()
   );
-  return asked?.kind === "user-message" && asked.text.trim() === text.trim();
 }
 
 export const questionReplyId = ([question]: Questions): string => `question-${question?.batchId}`;
