@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { asksToStop } from "./followups.ts";
 
 test("“Stop!” is known in all languages, and nothing that says more", () => {
-  const stops = ["Stop!", "stop it, please", "Please stop.", "停！", "先停一下", "やめてください", "그만해!"];
+  const stops = `Stop!|stop it, please|Please stop.|Never mind|Oh, forget it, thanks|Wait, stop!
+    |停！|先停一下|算了|不用了，谢谢|等等，先别写|别发了！|やめてください|그만해!`.split("|");
   const isStop = (text: string, more = {}) => asksToStop({ text, files: [], ...more }, ["Write to the bank"]);
   expect(stops.filter((text) => !isStop(text))).toEqual([]);
   const others = [
@@ -10,6 +11,11 @@ test("“Stop!” is known in all languages, and nothing that says more", () => 
     "When does the bus stop?",
     "取消明天的会议",
     "Stop after page 3",
+    "No, to Meier!",
+    "Wait",
+    "别改标题",
+    "不用写日期",
+    "算一下",
     "",
   ];
   expect(others.filter((text) => isStop(text))).toEqual([]);

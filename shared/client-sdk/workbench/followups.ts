@@ -3,8 +3,24 @@ export type WorkbenchFollowupDecision =
   | { readonly kind: "question"; readonly reply: string }
   | { readonly kind: "stop" | "steer" | "queue" };
 
-const STOP =
-  /^(?:请|先|快|please,?\s+)?(?:停|停止|停下|停下来|停一下|别做了|不要做了|不用做了|取消|(?:停止|取消|终止)(?:当前)?任务|stop|stop it|stop that|stop now|cancel|cancel it|cancel that|abort|(?:stop|cancel) (?:the|this) task|(?:止めて|やめて|停止して)(?:ください)?|中止|멈춰(?:\s?줘|\s?주세요)?|중지(?:해\s?줘|해\s?주세요)?|그만(?:해|하세요)?)(?:吧|,?\s+please)?[\s.!。！]*$/i;
+/** What people don't want to have done any more. */
+const DEED = "(?:做|写|弄|搞|发|查|找|改|画|算|继续)";
+const STOPS = [
+  "停+|停止|停下|停下来|停一下|取消|算了|先别|不用了|不要了|不需要了|(?:停止|取消|终止)(?:当前)?任务",
+  `别再?${DEED}了?|(?:不要|不用)再?${DEED}了`,
+  "stop(?: (?:it|that|now))?|cancel(?: (?:it|that))?|abort|(?:stop|cancel) (?:the|this) task",
+  "never ?mind|nvm|forget (?:it|that)|don['’]t do (?:it|that)|no longer needed",
+  "(?:止めて|やめて|停止して|キャンセルして)(?:ください)?|中止|キャンセル|やっぱりいいです",
+  String.raw`멈춰(?:\s?줘|\s?주세요)?|(?:중지|취소)(?:해\s?줘|해\s?주세요)?|그만(?:해|하세요)?|됐어요?`,
+];
+const STOP = new RegExp(
+  [
+    String.raw`^(?:(?:等等|等一下|等下|不对|wait|no|oh|ok|okay|hold on)[\s,.!，。！]+)*(?:请|先|快|please,?\s+)?`,
+    `(?:${STOPS.join("|")})`,
+    String.raw`(?:吧|,?\s+please)?(?:[\s,，]*(?:谢谢|thanks|thank you))?[\s.!。！]*$`,
+  ].join(""),
+  "i",
+);
 const QUEUE =
   /^(?:(?:做完|完成|结束)(?:之|以)?后|(?:when|once|after) you(?:'re| are) (?:done|finished)|終わったら|끝나면)/i;
 
