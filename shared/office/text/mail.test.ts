@@ -1,3 +1,4 @@
+import { CFB } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import { lettersOfMail, readMail } from "./mail.ts";
 
@@ -106,4 +107,53 @@ test("nothing of a mail is lost that only one of its versions or several parts o
     source[26],
   ]);
   expect(lettersOfMail(Buffer.from(source.slice(4, 7).join("\n")))).toContain("köln");
+});
+
+test("a mail that was dragged out of Outlook is read like any other, with what is attached", () => {
+  const field = (tag: number, value: bigint) => {
+    const bytes = Buffer.alloc(16);
+    bytes.writeUInt32LE(tag);
+    bytes.writeBigUInt64LE(value, 8);
+    return bytes;
+  };
+  const sent = (BigInt(Date.UTC(2026, 2, 5, 9)) + 11_644_473_600_000n) * 10_000n;
+  const attached = "__attach_version1.0_#00000001/__substg1.0_3701000D/";
+  const texts = {
+    "__substg1.0_0037001F": "Stühle 报价",
+    "__substg1.0_0C1A001F": "Jörg",
+    "__substg1.0_0C1F001F": "/O=EX/CN=J",
+    "__substg1.0_5D01001F": "j@example.com",
+    "__substg1.0_1000001F": "By Friday, please.\r\n",
+    "__recip_version1.0_#00000000/__substg1.0_3001001F": "Ann",
+    "__recip_version1.0_#00000001/__substg1.0_3001001F": "bob@example.com",
+    "__recip_version1.0_#00000001/__substg1.0_3003001F": "bob@example.com",
+    "__attach_version1.0_#00000000/__substg1.0_3707001F": "offer.pdf",
+    [`${attached}__substg1.0_0037001F`]: "Before",
+  };
+  const mail = CFB.utils.cfb_new();
+  for (const [name, text] of Object.entries(texts))
+    CFB.utils.cfb_add(mail, `/${name}`, Buffer.from(text, "utf16le"));
+  const numbers = {
+    "": [32, 0x00390040, sent],
+    "__recip_version1.0_#00000001/": [8, 0x0c150003, 2n],
+  } as const;
+  for (const [folder, [start, tag, value]] of Object.entries(numbers))
+    CFB.utils.cfb_add(
+      mail,
+      `/${folder}__properties_version1.0`,
+      Buffer.concat([Buffer.alloc(start), field(tag, value)]),
+    );
+  CFB.utils.cfb_add(mail, `/${attached}__substg1.0_10130102`, Buffer.from("<p>The <b>first</b></p>"));
+  expect(readMail(CFB.write(mail, { type: "buffer" }))?.split(/\n+/)).toEqual([
+    "From: Jörg <j@example.com>",
+    "To: Ann",
+    "Cc: bob@example.com",
+    "Date: Thu, 05 Mar 2026 09:00:00 GMT",
+    "Subject: Stühle 报价",
+    "By Friday, please.",
+    'Content-Disposition: attachment; filename="offer.pdf"',
+    "Attached mail:",
+    "Subject: Before",
+    "The first",
+  ]);
 });

@@ -2,6 +2,8 @@ import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { decodeHTML } from "entities";
 import { htmlToText } from "./html.ts";
+import { isCompound } from "./olderFiles.ts";
+import { outlookMail } from "./outlookMail.ts";
 
 /** A mail or web archive, or what is in one. */
 export interface MimePart {
@@ -136,5 +138,6 @@ const ENCODED =
 /** What its reader sees, with all headers. Nothing for a mail that any program reads as the text that it is. */
 export function readMail(bytes: Uint8Array, fromHtml = readHtml): string | undefined {
   const source = Buffer.from(bytes).toString("latin1").trimStart();
+  if (isCompound(bytes)) return outlookMail(bytes, fromHtml);
   return ENCODED.test(source) || source.includes("\u001B$") ? textOf(readMime(source), fromHtml) : undefined;
 }

@@ -10,7 +10,7 @@ import { readWordDocument } from "./word.ts";
 const startOf = (bytes: Uint8Array) => Buffer.from(bytes.subarray(0, 4096)).toString("latin1");
 const isPackage = (bytes: Uint8Array) => startOf(bytes).startsWith("PK");
 /** The form in which programs stored all their files before 2007. */
-const isCompound = (bytes: Uint8Array) => startOf(bytes).startsWith("\xd0\xcf\x11\xe0");
+export const isCompound = (bytes: Uint8Array) => startOf(bytes).startsWith("\xd0\xcf\x11\xe0");
 const isMarkup = (bytes: Uint8Array) => /^\s*</.test(decodeText(bytes.subarray(0, 4096)));
 
 /** Each cell ends with a tab, and a row with one more. */

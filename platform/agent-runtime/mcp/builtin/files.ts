@@ -81,7 +81,8 @@ const searchTool = (name: string, kind: RegExp) =>
       let room = MAX_FOUND_CHARACTERS;
       for await (const file of filesBelow(await rootFolder(), kind, closed)) {
         signal.throwIfAborted();
-        const content = DOCUMENT.test(file) ? undefined : await readWords(file).catch(() => undefined);
+        const isClosed = DOCUMENT.test(file) && !MAIL.test(file);
+        const content = isClosed ? undefined : await readWords(file).catch(() => undefined);
         if (content === undefined) unsearched.add(file);
         else if (content.includes("\0") && mayHoldWords(file)) withoutText.add(file);
         else if (MAIL.test(file) && hasDocuments(content)) withDocuments.add(file);

@@ -22,6 +22,10 @@ const MAX_CUT_LENGTH = 4_000;
 /** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
 
+const hasAttachments = (mail: string) => /^Content-Disposition: attachment/m.test(mail);
+const IN_OUTLOOK =
+  '(A script gets what is attached: xlsx.CFB.find(xlsx.CFB.read(files[path], { type: "array" }), "/__attach_version1.0_#00000000/__substg1.0_37010102").content, then #00000001 and so on.)';
+
 const WITHOUT_LOOK = "Pictures, charts, scans and the layout are not in this text";
 
 /** Consumes text chunk by chunk and keeps the requested lines. */
@@ -167,7 +171,11 @@ async function readPart(
       ? await runOfficeJob("mailText", [await readBytes(file, place)], context.signal).catch(() => undefined)
       : undefined;
     context.signal.throwIfAborted();
-    if (mail !== undefined) return { text: window.finish(window.take(mail)).text, ...reported };
+    if (mail !== undefined) {
+      const { text } = window.finish(window.take(mail));
+      const isOutlook = /\.msg$/i.test(place.path) && hasAttachments(mail);
+      return { text: isOutlook ? `${text}\n${IN_OUTLOOK}` : text, ...reported };
+    }
     const { text, part } = await readLines(file, place.name, window, locale, context.signal);
     session.seenFiles.delete(place.path);
     noteShown(session, place.path, version, part);

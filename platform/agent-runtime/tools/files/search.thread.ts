@@ -414,7 +414,7 @@ function visit(file: string, paths: readonly string[]): void {
     if (isNamedSo(file, paths)) add(name);
     return;
   }
-  if ((findsTyped && MAIL.test(file)) || (DOCUMENT.test(file) && !isMessageType(file))) {
+  if (((findsTyped && MAIL.test(file)) || DOCUMENT.test(file)) && !isMessageType(file)) {
     // Office programs keep such a file beside each document that is open.
     if (!path.basename(file).startsWith("~$")) documents.set(name, file);
     return;

@@ -4,8 +4,8 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 /** They hold texts, but not as a text file does. */
 export const DOCUMENT = /\.(?:pdf|do[ct][xm]?|xl[st][xmb]?|p(?:pt|ot|ps)[xm]?|od[pst]|rtf|wps|et|dps|msg)$/i;
 
-/** Texts whose words are encoded, most of all those with accents and Chinese ones. */
-export const MAIL = /\.(?:eml|mht|mhtml)$/i;
+/** Texts whose words are encoded, most of all those with accents and Chinese ones, and Outlook's own files. */
+export const MAIL = /\.(?:eml|mht|mhtml|msg)$/i;
 
 /** Programs leave such files beside people's own, and systems such folders on each drive. */
 const LEFT_BY_PROGRAMS =
