@@ -1,4 +1,4 @@
-import type { ToolRequest } from "../sessions/conversation.ts";
+import type { ToolRequest } from "../sessions/messages.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";

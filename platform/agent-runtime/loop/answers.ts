@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
-import type { ToolRequest } from "../sessions/conversation.ts";
+import type { ToolRequest } from "../sessions/messages.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";

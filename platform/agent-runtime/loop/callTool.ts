@@ -1,6 +1,6 @@
 import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
-import type { ToolRequest } from "../sessions/conversation.ts";
+import type { ToolRequest } from "../sessions/messages.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { failureReport } from "../tools/failureReport.ts";

@@ -2,17 +2,11 @@ import { randomUUID } from "node:crypto";
 import { toldMessage } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
-import {
-  isRecalled,
-  isRequest,
-  REMOVED_PICTURES,
-  withOmission,
-  withoutMemory,
-  type Conversation,
-  type Message,
-  type Omission,
-  type ToolRequest,
-} from "../sessions/conversation.ts";
+import { type Conversation } from "../sessions/conversation.ts";
+import { isRequest, type Message, type ToolRequest } from "../sessions/messages.ts";
+import { isRecalled, withoutMemory } from "../sessions/memory.ts";
+import { withOmission, type Omission } from "../sessions/omissions.ts";
+import { REMOVED_PICTURES } from "../sessions/pictures.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { isRequest } from "../sessions/conversation.ts";
+import { isRequest } from "../sessions/messages.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { instructionsFor } from "../texts/system.ts";
 

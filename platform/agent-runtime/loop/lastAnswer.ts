@@ -1,4 +1,4 @@
-import type { Message } from "../sessions/conversation.ts";
+import type { Message } from "../sessions/messages.ts";
 
 /** What the model reads once its answer was cut off. */
 export const GO_ON = "Go on exactly where you stopped.";

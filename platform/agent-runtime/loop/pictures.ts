@@ -1,4 +1,4 @@
-import type { Message } from "../sessions/conversation.ts";
+import type { Message } from "../sessions/messages.ts";
 
 const UNSEEN =
   "[Pictures left out: you can't see them. To learn what one shows, open its file again, take the screenshot again or analyse the attachment; if that fails, tell the user.]";

@@ -1,6 +1,6 @@
 import type { ModelResponse } from "../model/response.ts";
 import type { ContextUsage, ModelCallUsage } from "../protocol/updates.ts";
-import type { Message } from "../sessions/conversation.ts";
+import type { Message } from "../sessions/messages.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 
 /** Holds for Latin letters as for Chinese characters, of which one takes three bytes. */

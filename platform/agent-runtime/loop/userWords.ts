@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { placeUserText } from "@corvane/client-sdk/text/ownText.ts";
-import { STOPPED, USER, wholeWords, type SaidWords } from "../sessions/conversation.ts";
+import { STOPPED, USER, wholeWords, type SaidWords } from "../sessions/messages.ts";
 import type { Session } from "../sessions/session.ts";
 import { tokensOfText } from "./tokens.ts";
 

@@ -1,4 +1,4 @@
-import type { Message } from "../sessions/conversation.ts";
+import type { Message } from "../sessions/messages.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 
 export interface ToolDescription {

@@ -6,7 +6,7 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import type { ToolRequest } from "../sessions/conversation.ts";
+import type { ToolRequest } from "../sessions/messages.ts";
 import { ModelFailure } from "./failure.ts";
 import { ThoughtTags } from "./thoughtTags.ts";
 

@@ -1,40 +1,35 @@
-import {
-  recalledFactsText,
-  takeRecalledFacts,
-  type RecalledFacts,
-} from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { takeRecalledFacts, type RecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { NO_FILE_NOTE } from "@corvane/client-sdk/files/missingFile.ts";
-import { changeEarlierLines, NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { takeEarlierMessages, type EarlierMessage } from "@corvane/client-sdk/workbench/earlierMessages.ts";
-import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
-import { withoutSensitiveData } from "@corvane/client-sdk/text/sensitiveData.ts";
-import { SUSPECT, withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
+import { withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
 import {
   isOneOf,
   isRecord,
   isString,
   isTextList,
-  parseJson,
   recordsIn,
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { PendingDelegation } from "../delegation/assignment.ts";
 import type { ToolDescription } from "../model/request.ts";
-import { unwrapCall } from "../tools/toolSearch.ts";
 import type { LogEvent } from "./log.ts";
+import { isRecalled, recalledMessage, withoutMemory } from "./memory.ts";
+import {
+  isRequest,
+  plainAnswer,
+  textOf,
+  toolRequestsOf,
+  wholeWords,
+  wordsIn,
+  type Message,
+  type SaidWords,
+  type ToolRequest,
+} from "./messages.ts";
+import { instructionsWith, withOmission, withoutSuspectWords, type Omission } from "./omissions.ts";
+import { withinPictureLimits, withoutRefusedPictures } from "./pictures.ts";
 import { Told } from "./told.ts";
-
-export interface ToolRequest {
-  readonly id: string;
-  /** The provider's own id for it, by which the model's other items may refer to it. */
-  readonly callId?: string | undefined;
-  readonly name: string;
-  /** JSON text, as the model wrote it. */
-  readonly input: string;
-  /** The provider's opaque data, such as a signature, which it wants back with the call. */
-  readonly extraContent?: unknown;
-}
 
 /** Instructions by topic. */
 type Topics = Readonly<Record<string, string>>;
@@ -49,17 +44,7 @@ export interface Goal {
   readonly events: ValueRecord[];
 }
 
-const MAX_NAME_LENGTH = 64;
 const MAX_ENDED_LENGTH = 200;
-/** With more, providers take only small ones. */
-const MAX_PICTURES = 20;
-/** In characters of their data URLs, which leaves room for the rest of a request. */
-const MAX_PICTURE_LENGTH = 24 << 20;
-export const REMOVED_PICTURES = "[Pictures left out, to make room. Open the file again to see it.]";
-const WITHHELD = "is left out here, because the workspace's rules refused to send it.]";
-const WITHHELD_REQUEST = `[A message of the user ${WITHHELD}`;
-const WITHHELD_RESULT = `[What this tool gave ${WITHHELD}`;
-const WITHHELD_ANSWER = `[Your latest answer ${WITHHELD}`;
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const NOT_TAKEN = "This step waited for permission, and hasn't been taken.";
 const WAS_STOPPED = `The user has stopped the work on what they had asked before this: ${NO_LONGER_WANTED}.`;
@@ -67,19 +52,6 @@ const TAKEN_BACK =
   "What was said from here on is left out, because a part of it was taken back. What still stands comes again, or is this:";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
-
-/** What the user has said in one message, with its attached files. */
-export interface SaidWords {
-  readonly text: string;
-  /** What they have typed of it, where that is known. */
-  readonly typed?: string | undefined;
-  /** In a chat, where it may be taken back. */
-  readonly id?: string | undefined;
-  /** They have stopped the work on it. */
-  readonly isStopped?: true | undefined;
-  /** Which of the user's messages it was. */
-  readonly number?: number | undefined;
-}
 
 /** The user's messages, for all who work in the conversation. */
 interface Course {
@@ -91,252 +63,8 @@ interface Course {
   readonly stopped: Set<number>;
 }
 
-/** The model's context: the messages of a conversation in a provider-neutral format. */
-export type Message =
-  | {
-      readonly role: "user";
-      readonly text: string;
-      readonly images?: readonly string[];
-      /** Written by this program and not by the user. */
-      readonly isOwn?: true;
-      /** Holds until the next summary, which begins with new instructions. */
-      readonly isInstruction?: true;
-      /** Of a conversation's beginning: what came of it, and what was said. */
-      readonly summary?: readonly string[];
-      /** What the user's companion remembers of them. */
-      readonly recalled?: readonly string[];
-      /** The user's own words, where the client has added to them or more is known of them. */
-      readonly words?: SaidWords | undefined;
-      /** The built-in skills that the user has chosen, whose instructions stand in the text. */
-      readonly skills?: readonly string[] | undefined;
-      /** Which of the user's messages it is, or was written for. Of a summary, the last one in it. */
-      readonly number?: number | undefined;
-    }
-  | {
-      readonly role: "assistant";
-      readonly text: string;
-      readonly thought: string;
-      /** Thoughts that stood in front of the text, which the same model wants back there. */
-      readonly opening?: string;
-      /** The model that answered, where it is known. */
-      readonly model: string;
-      /** The profile under which it was called. */
-      readonly profile?: string | undefined;
-      /** The provider's own items, which the same model wants back whole. */
-      readonly extraContent?: unknown;
-      readonly tools: readonly ToolRequest[];
-    }
-  | { readonly role: "tool"; readonly id: string; readonly text: string };
-
-/** Stand around a summary that the agent gives as its own answer. */
-const SUMMARY_REQUEST = { role: "user", text: "What has happened so far?", isOwn: true } as const;
-const GO_ON_FROM_SUMMARY: Message = {
-  role: "user",
-  text: "Go on from there, with what I have asked for last.",
-  isOwn: true,
-};
-
-/** Whether the user wrote this. */
-export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
-
-/** As it stands beside a summary, where all has room. */
-export const wholeWords = ({ text, isStopped }: SaidWords): string =>
-  USER + text + (isStopped ? STOPPED : "");
-
-/** What the user has said in these messages. */
-const wordsIn = (messages: readonly Message[]): SaidWords[] =>
-  messages.flatMap((message) =>
-    message.role === "user" && isRequest(message)
-      ? [{ ...(message.words ?? { text: message.text }), number: message.number }]
-      : [],
-  );
-
-/** An answer of which nothing but its text is known. */
-export const plainAnswer = (text: string): Extract<Message, { role: "assistant" }> => ({
-  role: "assistant",
-  text,
-  thought: "",
-  model: "",
-  tools: [],
-});
-
-const LEFT_OUT = "[What was remembered of the user is left out here.]";
-
-/** The calls whose results hold what the companion remembers. */
-export const MEMORY_SEARCH = "memory_search";
-export const isMemorySearch = (call: ToolRequest): boolean => unwrapCall(call).name === MEMORY_SEARCH;
-
-const memorySearchesIn = (messages: readonly Message[]): ReadonlySet<string> =>
-  new Set(
-    messages.flatMap((message) =>
-      message.role === "assistant" ? message.tools.filter(isMemorySearch).map(({ id }) => id) : [],
-    ),
-  );
-
-/** Whether anything that the companion remembers of the user stands there. */
-export const holdsMemory = (messages: readonly Message[]): boolean =>
-  memorySearchesIn(messages).size > 0 ||
-  messages.some((message) => message.role === "user" && Boolean(message.recalled?.length));
-
-/**
- * The same messages without what the companion remembers of the user. Where some facts are named, all that surely is
- * about others stays.
- */
-export function withoutMemory(messages: readonly Message[], factIds: readonly string[] = []): Message[] {
-  const searches = memorySearchesIn(messages);
-  const isOther = (line: string) => {
-    const id = factIds.length > 0 ? valueAt(parseJson(line), "id") : undefined;
-    return typeof id === "string" && !factIds.includes(id);
-  };
-  return messages.map((message): Message => {
-    if (message.role === "tool" && searches.has(message.id)) {
-      const others = message.text.split("\n").filter(isOther);
-      return { ...message, text: [LEFT_OUT, ...others].join("\n") };
-    }
-    if (message.role !== "user" || !message.recalled?.length) return message;
-    return recalledMessage(message.recalled.filter(isOther));
-  });
-}
-
-const withoutSuspectWords = (words: SaidWords): SaidWords => ({
-  ...words,
-  text: withoutSuspects(words.text),
-  typed: words.typed && withoutSuspects(words.typed),
-});
-
-/** What the product has added to the user's message is nobody's request. */
-function withoutAddedSuspects(text: string): string {
-  const end = Math.max(text.lastIndexOf(USER_MESSAGE_MARKER), 0);
-  return withoutSuspects(text.slice(0, end)) + changeEarlierLines(text.slice(end), withoutSuspects);
-}
-
-/**
- * A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results,
- * and so does what stands before `start`.
- */
-function withoutSuspectMessages(messages: readonly Message[], start: number): Message[] {
-  const latest = messages.findLastIndex(isRequest);
-  const searches = memorySearchesIn(messages);
-  return messages.map((message, index): Message => {
-    if (index < start) return message;
-    const isRemembered = message.role === "tool" && searches.has(message.id);
-    if (index === latest) return { ...message, text: withoutAddedSuspects(message.text) };
-    if (index > latest && !isRemembered) return message;
-    const text = withoutSuspects(message.text);
-    if (message.role === "assistant") {
-      const tools = message.tools.map((tool) =>
-        withoutSuspects(tool.input) === tool.input ? tool : { ...tool, input: "{}" },
-      );
-      const { opening = "", thought } = message;
-      const isSame =
-        text === message.text &&
-        withoutSuspects(opening) === opening &&
-        withoutSuspects(thought) === thought &&
-        tools.every((tool, place) => tool === message.tools[place]);
-      // The provider's own items may hold it as well: as another model's, the answer goes without them.
-      return isSame ? message : { ...message, text, tools, model: "" };
-    }
-    if (text === message.text) return message;
-    // Summaries keep the user's own words.
-    if (message.role === "user")
-      return { ...message, text, words: message.words && withoutSuspectWords(message.words) };
-    // The model might write gaps into a file.
-    return { ...message, text: isRemembered ? text : WITHHELD_RESULT };
-  });
-}
-
-/**
- * What is left out of a conversation that the workspace's rules refuse, one after the other until they allow it:
- * - `nothing`: a summary only comes as the agent's own words
- * - `news`: what rules look for, since the latest answer; what a model has answered was mostly allowed
- * - `suspects`: the same in all that was said before
- * - `unread`: also whole messages and results that no model has read
- * - `answer`: also the latest answer
- */
-export const OMISSIONS = ["nothing", "news", "suspects", "unread", "answer"] as const;
-
-export interface Omission {
-  readonly omitted: (typeof OMISSIONS)[number];
-  /** How many messages there were. */
-  readonly length: number;
-}
-
-/** Instructions may hold what an employee remembers, or what was said before. No rule looks for suspicious words there. */
-export const instructionsWith = ({ omitted }: Omission, instructions: string): string =>
-  omitted === "nothing" || omitted === "news" ? instructions : withoutSensitiveData(instructions, SUSPECT);
-
-/** Rules for what people write would also refuse what the agent has said, if it came as a message of theirs. */
-function toldSummary(message: Message): Message[] {
-  if (message.role !== "user" || !message.summary) return [message];
-  const [summary = "", ...said] = message.summary;
-  // Where answers stand beside them, a request without one may have been refused.
-  const hasAnswers = said.some((text) => !text.startsWith(USER));
-  const messages = said.map((text, index): Message => {
-    if (!text.startsWith(USER)) return plainAnswer(text);
-    const isAnswered = !hasAnswers || said[index + 1]?.startsWith(USER) === false;
-    return { role: "user", text: isAnswered ? text : WITHHELD_REQUEST, isOwn: true };
-  });
-  const { number } = message;
-  return [{ ...SUMMARY_REQUEST, number }, plainAnswer(summary), ...messages, GO_ON_FROM_SUMMARY];
-}
-
-/** The latest request stays. A text before it that the rules refuse would have all later requests refused, too. */
-export function withOmission(messages: readonly Message[], { omitted, length }: Omission): Message[] {
-  const later = messages.slice(length);
-  const told = messages.slice(0, length).flatMap(toldSummary);
-  if (omitted === "nothing") return [...told, ...later];
-  const answer = told.findLastIndex(({ role }) => role === "assistant");
-  // Others' answers, such as a colleague's, say nothing of what the rules allow here.
-  const own = told.findLastIndex((message) => message.role === "assistant" && message.model !== "");
-  const sent = withoutSuspectMessages(told, omitted === "news" ? (own < 0 ? answer : own) + 1 : 0);
-  const latest = sent.findLastIndex(isRequest);
-  if (omitted === "news" || omitted === "suspects" || answer >= latest) return [...sent, ...later];
-  const withAnswer = omitted === "answer";
-  const unread = sent.slice(Math.max(answer, 0), latest);
-  const changed = unread.flatMap((message): Message[] => {
-    if (message.role === "user" && isRequest(message))
-      return [{ role: "user", text: WITHHELD_REQUEST, isOwn: true, number: message.number }];
-    if (message.role === "tool") return withAnswer ? [] : [{ ...message, text: WITHHELD_RESULT }];
-    return message.role === "user" || !withAnswer ? [message] : [plainAnswer(WITHHELD_ANSWER)];
-  });
-  return [...sent.slice(0, latest - unread.length), ...changed, ...sent.slice(latest), ...later];
-}
-
-const recalledMessage = (recalled: readonly string[]): Message => ({
-  role: "user",
-  text: recalled.length > 0 ? recalledFactsText(recalled) : LEFT_OUT,
-  isOwn: true,
-  recalled,
-});
-
-/** It is told beside a summary, and doesn't count as a message of the conversation. */
-export const isRecalled = (message: Message): boolean => message.role === "user" && !!message.recalled;
-
-/** Half a character, as where a long text was cut, would have every later request refused. */
-const textOf = (value: unknown): string => (typeof value === "string" ? value.toWellFormed() : "");
-
-const isObjectText = (text: string): boolean => isRecord(parseJson(text));
-
-/** Models may write names and inputs that their own providers don't take back. */
-export function toolRequestsOf(value: unknown): ToolRequest[] {
-  const items = recordsIn(value);
-  return items.map(({ id, callId, name, input, extraContent }) => ({
-    id: textOf(id),
-    callId: textOf(callId) || undefined,
-    name: textOf(name)
-      .replaceAll(/[^\w-]/g, "_")
-      .slice(0, MAX_NAME_LENGTH),
-    input: isObjectText(textOf(input)) ? textOf(input) : "{}",
-    extraContent,
-  }));
-}
-
 /** Stands before the list of a message's files, at its end. */
 export const ATTACHED = "\n\nAttached files:\n";
-/** Stands before what the user has said, wherever it is kept beside a summary. */
-export const USER = "User: ";
-/** Stands behind it, where they have stopped the work on it. */
-export const STOPPED = "\n(The user has stopped the work on this.)";
 
 /** Ends of a turn after which there may be more to do. */
 const INTERRUPTING = ["cancelled", "error", "max_turn_requests", "waiting_external"];
@@ -520,10 +248,10 @@ export class Conversation {
           images: isTextList(data.images) ? data.images : [],
           isOwn: true,
         });
-        this.#limitPictures();
+        this.messages = withinPictureLimits(this.messages);
         break;
       case "pictures.refused":
-        this.#removePictures(textOf(data.reason));
+        this.messages = withoutRefusedPictures(this.messages, textOf(data.reason));
         break;
       case "model.answered":
         // What it only passes on has its author.
@@ -775,32 +503,6 @@ export class Conversation {
     const request = this.messages.findLast(isRequest);
     const place = request && request === this.messages.at(-1) ? -1 : this.messages.length;
     this.messages.splice(place, 0, note);
-  }
-
-  /** Providers limit a request's size and its pictures. Many go at once, since each change has all read anew. */
-  #limitPictures(): void {
-    const shown = this.messages.filter((message) => message.role === "user" && message.images?.length);
-    const weigh = (messages: readonly Message[]) =>
-      messages.flatMap((message) => (message.role === "user" ? (message.images ?? []) : []));
-    const isWithin = (images: readonly string[], share = 1) =>
-      images.length <= MAX_PICTURES * share &&
-      images.reduce((sum, { length }) => sum + length, 0) <= MAX_PICTURE_LENGTH * share;
-    if (isWithin(weigh(shown))) return;
-    while (shown.length > 1 && !isWithin(weigh(shown), 0.5)) {
-      const oldest = shown.shift();
-      this.messages = this.messages.map((message) =>
-        message === oldest
-          ? { role: "user", text: `${message.text}\n${REMOVED_PICTURES}`, isOwn: true }
-          : message,
-      );
-    }
-  }
-
-  /** The latest ones, which no model has seen yet. */
-  #removePictures(reason: string): void {
-    const index = this.messages.findLastIndex((message) => message.role === "user" && message.images?.length);
-    const text = `${this.messages[index]?.text}\n[Left out, because the model's provider refused them: ${reason}]`;
-    if (index >= 0) this.messages = this.messages.with(index, { role: "user", text, isOwn: true });
   }
 
   #answer(text: string, more: Partial<Extract<Message, { role: "assistant" }>> = {}): void {

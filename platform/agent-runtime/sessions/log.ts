@@ -4,7 +4,8 @@ import path from "node:path";
 import { takeRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { partEnd } from "@corvane/client-sdk/text/shorten.ts";
 import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { isMemorySearch, MEMORY_SEARCH, toolRequestsOf } from "./conversation.ts";
+import { toolRequestsOf } from "./messages.ts";
+import { isMemorySearch, MEMORY_SEARCH } from "./memory.ts";
 
 /**
  * A session's log on disk: one event per line, appended as the session runs, so that a killed runtime resumes

@@ -1,4 +1,4 @@
-import type { Message } from "../../sessions/conversation.ts";
+import type { Message } from "../../sessions/messages.ts";
 import type { Session } from "../../sessions/session.ts";
 
 /** The lines from `from` to before `to`, which is infinite at the file's end. */

@@ -11,7 +11,7 @@ import { parseJson, toPlainText } from "@corvane/client-sdk/validation/values.ts
 import { webRequest } from "@corvane/web/http.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
-import { isRequest } from "../../sessions/conversation.ts";
+import { isRequest } from "../../sessions/messages.ts";
 import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { resourceEntry } from "../files/places.ts";
