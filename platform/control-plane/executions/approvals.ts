@@ -186,8 +186,9 @@ export function requestApproval(plane: ControlPlane, execution: Execution, reque
       ? "executionStatus.loginsNotAgreed"
       : refusalOf(effect, shown, reviewerIds);
   const now = plane.now();
-  const { waitsUntil = Infinity } = taskOf(plane, record.id);
-  const expiresAt = isoTime(Math.max(now, Math.min(now + ANSWER_WAIT_MS, waitsUntil)));
+  // Its limit stands still while its computer is away.
+  const { deadline = Infinity } = taskOf(plane, record.id).endsWithTime ? control : {};
+  const expiresAt = isoTime(Math.max(now, Math.min(now + ANSWER_WAIT_MS, deadline)));
   const approval: ApprovalRecord = {
     approvalId,
     attemptId: record.id,

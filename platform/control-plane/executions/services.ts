@@ -129,8 +129,8 @@ export interface ExecutionTask {
   readonly isUnwatched?: boolean;
   /** Although nobody watches it, its requester has just asked for it, and can be asked whether it may use their logins. */
   readonly asksForLogins?: boolean | undefined;
-  /** When the work that it is a part of is over, with all that waits for permission there. */
-  readonly waitsUntil?: number;
+  /** It is a part of work that is over with its time limit, and so is all that waits for permission there. */
+  readonly endsWithTime?: boolean | undefined;
   /** Only the desktop that starts a "DIRECT" one says it. All else follows from the source. */
   readonly isReadByOthers?: boolean | undefined;
   /** For each stretch of work, without the waits for people. Half an hour by default. */

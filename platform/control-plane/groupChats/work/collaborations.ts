@@ -115,8 +115,11 @@ function showProgress(
   });
 }
 
-const goalSequence = (plane: ControlPlane, { roomId, sourceMessageId }: StoredCollaboration): number =>
-  findMessage(plane, roomId, sourceMessageId)?.sequence ?? 0;
+const goalMessage = (plane: ControlPlane, { roomId, sourceMessageId }: StoredCollaboration) =>
+  findMessage(plane, roomId, sourceMessageId);
+
+const goalSequence = (plane: ControlPlane, collaboration: StoredCollaboration): number =>
+  goalMessage(plane, collaboration)?.sequence ?? 0;
 
 /** What the room had shared when the goal was set, the oldest first. */
 function sharedFiles(plane: ControlPlane, caller: WorkspaceCaller, collaboration: StoredCollaboration) {
@@ -161,14 +164,13 @@ function enqueue(
     },
     prompt: withBackground(files.notes.join("\n"), prompt),
     userText: userTextOf({ text: request.prompt, userText: request.userText }),
-    writtenAt: startedAt,
+    writtenAt: goalMessage(plane, collaboration)?.createdAt,
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,
     asksForLogins: true,
     timeoutMs: remaining,
-    waitsUntil: plane.now() + remaining,
-    queueTimeoutMs: remaining,
+    endsWithTime: true,
     inputFileIds: files.fileIds,
   });
   plane.sql.run`UPDATE chat_collaborations SET attempt_id = ${execution.id} WHERE id = ${id}`;
@@ -278,6 +280,12 @@ function finish(
     ...(reason !== undefined && { executionState: reason }),
   });
   if (state === "FAILED") notifyOfFailedGoal(plane, workspaceId, collaboration, message);
+}
+
+/** Call it once an execution has been picked up: nobody could work on the goal before, so that takes no time from it. */
+export function giveBackWait({ sql, now }: ControlPlane, { id, createdAt }: ExecutionRecord): void {
+  sql.run`UPDATE chat_collaborations SET started_at = started_at + ${now() - Date.parse(createdAt)}
+    WHERE attempt_id = ${id}`;
 }
 
 /** Every execution of a collaboration leads to the next one or to its end. */

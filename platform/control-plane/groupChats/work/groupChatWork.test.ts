@@ -307,6 +307,16 @@ test("what a member's desktop reports of their agents in a room is told until it
   expect(await told()).toEqual([]);
 });
 
+test("a goal that was set on Friday evening has all of its time on Monday", async () => {
+  const { scout, room, run, report, pass, begin } = await start();
+  await begin((await room()).id, "Plan the release");
+  pass(63 * 60 * 60_000);
+  const response = JSON.stringify({ workerId: scout.id, task: "List the risks" });
+  await report(await run(), 1, { outcome: { type: "SUCCEEDED", response } });
+  await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "Two risks" } });
+  expect((await run()).prompt).toContain("Two risks");
+});
+
 test("whoever has set a goal hears that its agent asks, and the room reads that it waits for a computer that is off", async () => {
   const { plane, queue, client, scope, ben, room, run, report, begin } = await start();
   const { id } = await room();

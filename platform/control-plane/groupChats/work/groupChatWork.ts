@@ -34,7 +34,13 @@ import { postAsWorker, storeMessage } from "../messages.ts";
 import { recallObservers, roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf, type Room } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
-import { cancelCollaboration, endGoalOf, followCollaboration, startCollaboration } from "./collaborations.ts";
+import {
+  cancelCollaboration,
+  endGoalOf,
+  followCollaboration,
+  giveBackWait,
+  startCollaboration,
+} from "./collaborations.ts";
 import { sendEmployeeMessage } from "./employeeMessages.ts";
 import {
   executionView,
@@ -206,6 +212,8 @@ export const groupChatWork = controlPlaneModule({
     provide(orchestrationRunFollowers, (plane) => (run) => followRun(plane, run)),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {
+      const { state, startedAt, fencingToken } = execution;
+      if (state === "LEASED" && startedAt === undefined && fencingToken === 1) giveBackWait(plane, execution);
       if (previous !== undefined) followCollaboration(plane, execution);
     }),
     provide(goalNotices, notifyOfGoal),
