@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/messages.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -7,10 +7,22 @@ import { createTranslator } from "../texts/messages.ts";
 import { HostFailure } from "../tools/callHost.ts";
 import { knowledgeDocuments, knowledgeRead, knowledgeSearch } from "../tools/knowledge/knowledgeTools.ts";
 import { Permits } from "../tools/permits.ts";
+import { findHostSkill } from "../tools/skills/hostSkills.ts";
+import { skillMaterialize, skillRead } from "../tools/skills/skillTools.ts";
+import type { ToolContext } from "../tools/tool.ts";
 import { wikiRead } from "../tools/wiki/wikiTools.ts";
 
 /** They read what others keep: asked the same again, they tell whether that has changed. */
 const ASKED_AGAIN = [wikiRead, knowledgeSearch, knowledgeDocuments, knowledgeRead];
+
+/** They give some of a skill's files, and its version tells whether any of these has changed. */
+const OF_SKILLS = [skillRead, skillMaterialize];
+const isOfSkill = (name: string): boolean => OF_SKILLS.some((each) => each.name === name);
+
+async function skillVersion(context: ToolContext, input: string): Promise<string> {
+  const { id, version } = await findHostSkill(context, String(valueAt(parseGivenJson(input), "name")));
+  return digestOf(`${id} ${version}`);
+}
 
 const MAX_ASKED = 10;
 /** The user waits for the answer. */
@@ -37,30 +49,35 @@ async function askAgain(
 ): Promise<string | undefined> {
   const translate = createTranslator(turn.locale);
   const [name = "", input = ""] = question.split(/ (.*)/s);
-  const tool = ASKED_AGAIN.find((each) => each.name === name);
+  const tool = [...ASKED_AGAIN, ...OF_SKILLS].find((each) => each.name === name);
   if (!tool) return undefined;
   const { title, input: parsed, run } = tool.prepare(parseGivenJson(input), translate);
   const permits = new Permits(turn, translate, { id: "", name, title, kind: tool.kind, input: parsed });
+  const context: ToolContext = { turn, asker, signal, translate, permits, report: () => {} };
   try {
-    const { text } = await run({ turn, asker, signal, translate, permits, report: () => {} });
-    return digestOf(text);
+    if (isOfSkill(name)) return await skillVersion(context, input);
+    return digestOf((await run(context)).text);
   } catch (failure) {
     if (failure instanceof HostFailure && failure.hostCode === "WIKI_READ_VERSION_CHANGED") return GONE;
     throw failure;
   }
 }
 
-export const isAskedAgain = (call: ToolRequest): boolean =>
-  ASKED_AGAIN.some(({ name }) => name === call.name);
+export const isAskedAgain = ({ name }: ToolRequest): boolean =>
+  isOfSkill(name) || ASKED_AGAIN.some((each) => each.name === name);
 
 export async function noteAnswer(turn: Turn, call: ToolRequest, output: string): Promise<void> {
   const { session } = turn;
   const question = questionOf(call);
   const { root } = session;
-  session.record("looked", { answers: { [question]: digestOf(output) } });
+  const ask = (asker: Session) => askAgain(turn, question, asker, inTime(turn)).catch(() => undefined);
+  const known = isOfSkill(call.name) ? await ask(session) : digestOf(output);
+  // Built-in skills have no version, and stay as they are.
+  if (known === undefined) return;
+  session.record("looked", { answers: { [question]: known } });
   if (root === session) return;
   // Not everybody finds the same.
-  const answer = await askAgain(turn, question, root, inTime(turn)).catch(() => undefined);
+  const answer = await ask(root);
   if (answer !== undefined) root.record("looked", { answers: { [question]: answer } });
 }
 

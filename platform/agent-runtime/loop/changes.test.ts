@@ -4,6 +4,7 @@ import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
+import { CORVANE_LIST_PERSONAL_SKILLS_METHOD } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import { temporaryFolder } from "../testing/runtime.ts";
@@ -125,6 +126,34 @@ test("documents of others are asked for again, and the agent hears which calls g
     /give something else by now[^]*\nknowledge_search .*hotels/,
   );
   expect(await noteBefore("Thanks")).toBe("140.");
+});
+
+test("an agent hears that a skill that it has read was corrected", async () => {
+  const skill = { id: crypto.randomUUID(), layer: "personal", name: "offers", description: "" };
+  let version = 1;
+  const read = { tool: "skill_read", input: { name: "personal:offers" } };
+  const { cwd, model, runtime, settings } = await startConversation([read, "Done.", "Done.", "Done."], {
+    answer(method) {
+      if (method === CORVANE_LIST_PERSONAL_SKILLS_METHOD) return { skills: [{ ...skill, version }] };
+      const [content, resource] = ["A pallet costs 100 euros.", "SKILL.md"];
+      const { length } = content;
+      const part = { offset: 0, returnedChars: length, totalChars: length, hasMore: false };
+      return { ...skill, version, content, resource, ...part };
+    },
+  });
+  const capability = { clientCapabilities: { _meta: { corvane: { personalSkillLibrary: { version: 5 } } } } };
+  await runtime.call("initialize", capability);
+  const session = await runtime.open(cwd, settings);
+  const isTold = async (question: string) => {
+    await runtime.prompt(session, question);
+    return /give something else by now[^]*\nskill_read /.test(
+      `${model.requests.at(-1)?.messages.at(-2)?.content}`,
+    );
+  };
+  expect(await isTold("An offer for Miller")).toBe(false);
+  expect(await isTold("One for Smith")).toBe(false);
+  version = 2;
+  expect(await isTold("One for Jones")).toBe(true);
 });
 
 test("that a long note has changed is told once", async () => {
