@@ -22,6 +22,13 @@ export type StoredPromptAttachment = Pick<
   "id" | "name" | "mediaType" | "size" | "relativePath"
 >;
 
+/** The user has saved their own file anew since. */
+export interface OutdatedAttachment {
+  readonly name: string;
+  /** The new version lies in the working directory. */
+  readonly isInFolder: boolean;
+}
+
 export interface WorkbenchAttachmentPort {
   /** Empty when the user cancels. */
   pick(cwd: string, desensitizationEnabled?: boolean): Promise<StagedWorkbenchAttachment[]>;
@@ -45,6 +52,11 @@ export interface WorkbenchAttachmentPort {
     ids: readonly string[],
     desensitizationEnabled?: boolean,
   ): Promise<ResolvedWorkbenchAttachment[]>;
+  /** Which of them are outdated, as far as it isn't known yet; `isNew` are those that no agent has been given so far. */
+  outdated(
+    cwd: string,
+    attachments: readonly { readonly name: string; readonly path: string; readonly isNew: boolean }[],
+  ): Promise<readonly OutdatedAttachment[]>;
   /** Admits the attachments of a stored prompt again, so that they can be resolved. */
   restore(cwd: string, attachments: readonly StoredPromptAttachment[]): Promise<void>;
 }

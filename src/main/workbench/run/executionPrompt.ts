@@ -14,6 +14,7 @@ import {
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";
+import { attachmentsOf } from "../queries/archive.ts";
 import { delegateParticipantTarget } from "./participants.ts";
 import { paragraphs, type Submission } from "./submission.ts";
 
@@ -86,12 +87,44 @@ async function runAttachmentContextTask(
   }
 }
 
+/**
+ * Agents work with copies, which the user may take for the files themselves. Where those lie isn't told: the user has
+ * only handed over what was in them.
+ */
+async function outdatedAttachments(
+  { ports, records }: Pick<WorkbenchEngine, "ports" | "records">,
+  { session }: WorkbenchResidentSession,
+  { attachments, directory }: Submission,
+): Promise<string | undefined> {
+  const { history } = await records.require(session.id);
+  const ids = new Set(attachments.map(({ id }) => id));
+  const earlier = history
+    .filter(({ kind }) => kind === "user-message")
+    .flatMap(attachmentsOf)
+    .filter(({ id }) => !ids.has(id));
+  const copies = [...earlier, ...attachments].flatMap(({ id, name, path }) =>
+    path === undefined ? [] : [{ name, path, isNew: ids.has(id) }],
+  );
+  if (copies.length === 0) return undefined;
+  const outdated = (await ports.attachmentPort?.outdated(directory, copies).catch(() => [])) ?? [];
+  if (outdated.length === 0) return undefined;
+  return [
+    "The user has saved these files anew since they attached them, and the attached copies lack that:",
+    ...outdated.map(
+      ({ name, isInFolder }) =>
+        `- ${name}${isInFolder ? " (the new version lies in the working folder)" : ""}`,
+    ),
+    "Where your answer rests on such a copy, say that it goes by the earlier version, so that they can attach the new one.",
+  ].join("\n");
+}
+
 /** Builds the text for the runtime, and registers the message's media tools and its expected echoes. */
 export async function executionPromptWithAttachmentContext(
-  { ports }: Pick<WorkbenchEngine, "ports">,
+  engine: Pick<WorkbenchEngine, "ports" | "records">,
   resident: WorkbenchResidentSession,
   submission: Submission,
 ): Promise<string> {
+  const { ports } = engine;
   const { request, attachments, prompt } = submission;
   const { followupObjective, attachmentContextTask } = request;
   const { analyzeMedia, transcribeAudio } = ports.mediaTools?.(request) ?? {};
@@ -105,6 +138,7 @@ export async function executionPromptWithAttachmentContext(
     submission.trustedContext,
     workbenchSpeechToolContext(attachments),
     mediaAnalysisToolContext(attachments),
+    await outdatedAttachments(engine, resident, submission),
     needsQuestionInstruction ? ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION : undefined,
     attachmentContextTask && (await runAttachmentContextTask(resident, attachmentContextTask)),
   );

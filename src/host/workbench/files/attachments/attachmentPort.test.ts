@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { afterEach, expect, test, vi } from "vitest";
 import { configureDesensitizationPreparation } from "../../../../main/desensitization/gateway.ts";
@@ -191,6 +192,33 @@ test("held originals are bounded, and dropped with their scope", () => {
   expect(held()).toEqual(["a", "c"]);
   hold("d", "two");
   expect(held()).toEqual(["d"]);
+});
+
+test("of files that were saved anew since they were attached, each version is named once", async () => {
+  const { attachments, start, cwd, at, write, dialogs } = await setUp();
+  const files = [await write("prices.csv", "100"), path.join(cwd, "plan.md")];
+  await writeFile(files[1]!, "first");
+  dialogs.open.mockResolvedValue(files);
+  const copies = await attachments.pick(cwd);
+  const find = (isNew: boolean, port = attachments) =>
+    port.outdated(
+      cwd,
+      copies.map(({ name, path: place }) => ({ name, path: place, isNew })),
+    );
+  const save = async (text: string) => {
+    await setTimeout(20);
+    for (const file of files) await writeFile(file, text);
+  };
+  await save("first");
+  expect(await find(true)).toMatchObject([{ name: "prices.csv" }]);
+  await save("1200");
+  expect(await find(false)).toEqual([{ name: "prices.csv", isInFolder: false }]);
+  expect(await find(true)).toEqual([{ name: "plan.md", isInFolder: true }]);
+  expect(await find(true)).toEqual([]);
+  // After a restart
+  expect(await find(false, start().attachments)).toEqual([{ name: "prices.csv", isInFolder: false }]);
+  await rm(at("prices.csv"));
+  expect(await find(false, start().attachments)).toEqual([]);
 });
 
 test("of a file in the working folder, the agent learns which one it is, unless files are redacted", async () => {

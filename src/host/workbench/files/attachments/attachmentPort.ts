@@ -54,6 +54,7 @@ import {
 } from "./copies.ts";
 import { HeldOriginals, type HeldUnredactedFile, type UnredactedFile } from "./heldOriginals.ts";
 import { AttachmentOrigins } from "./origins.ts";
+import { OutdatedCopies } from "./outdatedCopies.ts";
 
 const MAX_PREVIOUS_PATHS = 4096;
 
@@ -124,6 +125,7 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
   readonly #dialogs: Pick<ShellDialogs, "open">;
   readonly #origins: AttachmentOrigins;
   readonly #originals = new HeldOriginals();
+  readonly #outdated = new OutdatedCopies((copy) => this.#originOf(copy));
   readonly #selected = new Map<string, SelectedWorkbenchAttachment>();
   /** Attachment ids by the path that their copy had before it was prepared again, oldest first. */
   readonly #previousPaths = new Map<string, string>();
@@ -341,9 +343,17 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     }
   }
 
+  async outdated(...[cwd, attachments]: Parameters<WorkbenchAttachmentPort["outdated"]>) {
+    return this.#outdated.find(await realpath(cwd), attachments);
+  }
+
+  async #originOf(copy: string): Promise<string | undefined> {
+    return this.#origins.cached(copy) ?? this.#origins.load(copy);
+  }
+
   /** The file in the directory that a copy came from. One that was redacted isn't identical, and stays unnamed. */
   async #sourceIn(cwd: string, copy: string): Promise<string | undefined> {
-    const origin = this.#origins.cached(copy) ?? (await this.#origins.load(copy));
+    const origin = await this.#originOf(copy);
     if (origin === undefined || origin === copy) return undefined;
     try {
       const source = await resolveWorkbenchResource(cwd, origin);
