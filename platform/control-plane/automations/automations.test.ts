@@ -6,6 +6,7 @@ import { setTimeout } from "node:timers/promises";
 import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import { byNotificationKind } from "@corvane/client-sdk/inbox/types.ts";
@@ -428,6 +429,18 @@ test.each([
   const after = await runs(id);
   expect(after.find(({ status }) => status === next)).toBeDefined();
   expect(unfinished()).toHaveLength(next === "RUNNING" ? 1 : 0);
+});
+
+test("an agent that has waited begins as it is set by then, and still asks nobody", async () => {
+  const { client, own, newToken, create, trigger, unfinished, plane } = await setUp();
+  await trigger(await create());
+  const workerId = unfinished()[0]?.workerId ?? "";
+  const { version } = await client.getAgentV1(...own, workerId, newToken());
+  const change = testAgent("Ada", { instructions: "A pallet costs 120." });
+  await client.updateAgentV1(...own, workerId, `"${version}"`, change, newToken());
+  const [runtime] = plane.service(runtimeRegistry).list(own[1]);
+  const { claimed } = plane.transaction(() => ({ claimed: claimNext(plane, runtime as never) }));
+  expect(claimed?.instructions.startsWith(`A pallet costs 120.\n\n${UNATTENDED_RUN}`)).toBe(true);
 });
 
 test.each(["agent", "flow"])(

@@ -1,4 +1,4 @@
-import { lateRun } from "@corvane/client-sdk/automations/prompt.ts";
+import { lateRun, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { DISCARDED_TEXT, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import {
@@ -36,7 +36,14 @@ import { ownLoginsFor, usableServers } from "./ownLogins.ts";
 import { requesterOf } from "./requester.ts";
 import { fullPromptOf } from "./requestTexts.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
-import { executionResources, executionWorkers, standstillObservers, taskNews } from "./services.ts";
+import {
+  executionResources,
+  executionWorkers,
+  standstillObservers,
+  taskNews,
+  unattended,
+  type WorkerProfile,
+} from "./services.ts";
 import {
   direct,
   enterState,
@@ -145,11 +152,17 @@ const describeResults = (plane: ControlPlane, before: readonly ExecutionRecord[]
     )
     .join("\n\n");
 
+/** As the agent is set by now: it may have waited for a computer, a colleague's turn or an answer since it was asked. */
+function workerNow(plane: ControlPlane, record: ExecutionRecord, asked: WorkerProfile): WorkerProfile {
+  const instructions = plane.service(executionWorkers).instructions(record);
+  if (instructions === undefined) return asked;
+  const worker = { ...asked, instructions };
+  return asked.instructions.endsWith(UNATTENDED_RUN) ? unattended(worker) : worker;
+}
+
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
-  const { worker, userText, writtenAt, after, isUnwatched, dueAt, sentFileIds, ...task } = taskOf(
-    plane,
-    record.id,
-  );
+  const { userText, writtenAt, after, isUnwatched, dueAt, sentFileIds, ...task } = taskOf(plane, record.id);
+  const worker = workerNow(plane, record, task.worker);
   const timeZone =
     task.timeZone ??
     plane.service(memberTimeZone)({ workspaceId: record.workspaceId, actorId: record.requesterId });

@@ -14,6 +14,16 @@ export const describeRole = ({ name, roleTitle, responsibilities }: Worker): str
     .filter(Boolean)
     .join("\n");
 
+/** What it is told wherever it works. */
+export const workerInstructions = (worker: Worker): string =>
+  [
+    worker.workerKind === "DIGITAL_EMPLOYEE" && describeRole(worker),
+    worker.configuration.instructions,
+    parameterInstructions(worker.workerKind, worker.configuration.parameters),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+
 /** With `ownModel` false the caller supplies the model, and the worker's may be gone. */
 export function profileOf(
   plane: ControlPlane,
@@ -24,13 +34,14 @@ export function profileOf(
   const {
     provider,
     model,
-    instructions,
     thinkingLevel,
     toolServerReferences,
     concurrencyLimit,
     environmentReferences,
     variableAuthors,
-    parameters,
+    // Among what it is told.
+    instructions: _instructions,
+    parameters: _parameters,
     // For people who look for a worker.
     description: _description,
     // Whoever starts its work chooses the computer.
@@ -41,15 +52,12 @@ export function profileOf(
   unread satisfies Record<string, never>;
   if (provider !== "CV_AGENT") throw new ApiError(422, "WORKER_REQUESTER_RUNTIME_POLICY_VIOLATION");
   const offering = ownModel && model !== undefined ? requireOffering(plane, member, worker) : undefined;
-  const role = worker.workerKind === "DIGITAL_EMPLOYEE" ? describeRole(worker) : "";
   return {
     id: worker.id,
     name: worker.name,
     kind: worker.workerKind,
     version: worker.version,
-    instructions: [role, instructions, parameterInstructions(worker.workerKind, parameters)]
-      .filter(Boolean)
-      .join("\n\n"),
+    instructions: workerInstructions(worker),
     model: offering && { provider: offering.configuration.provider, model: offering.name },
     reasoningEffort: thinkingLevel?.toLowerCase(),
     skillIds: enabledSkillIds(plane, worker),

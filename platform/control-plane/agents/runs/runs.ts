@@ -43,7 +43,7 @@ import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations, FORGET_REASONS, isJudged } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
-import { describeRole, profileOf } from "./profile.ts";
+import { describeRole, profileOf, workerInstructions } from "./profile.ts";
 import {
   ADD_CONVERSATION_RUNS,
   announceActivity,
@@ -189,6 +189,10 @@ export const agentRuns = controlPlaneModule({
           | undefined,
       profile: (caller, id, direct) =>
         profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
+      instructions(execution) {
+        const worker = findWorker(plane, execution, execution.workerId);
+        return worker && workerInstructions(worker);
+      },
       isJudged(execution) {
         const worker = findWorker(plane, execution, execution.workerId);
         return worker !== undefined && isJudged(worker);
