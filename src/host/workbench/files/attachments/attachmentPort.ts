@@ -65,6 +65,8 @@ interface SelectedWorkbenchAttachment extends StoredPromptAttachment {
   readonly path: string;
   /** The file that the copy came from, or the copy itself. */
   readonly sourcePath: string;
+  /** When it was copied. After a restart, the copy's own time tells. */
+  readonly copiedAt?: number;
 }
 
 interface ChosenFile {
@@ -344,7 +346,8 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
   }
 
   async outdated(...[cwd, attachments]: Parameters<WorkbenchAttachmentPort["outdated"]>) {
-    return this.#outdated.find(await realpath(cwd), attachments);
+    const copiedAt = new Map(Array.from(this.#selected.values(), (each) => [each.path, each.copiedAt]));
+    return this.#outdated.find(await realpath(cwd), attachments, (copy) => copiedAt.get(copy));
   }
 
   async #originOf(copy: string): Promise<string | undefined> {
@@ -411,6 +414,7 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     const id = randomUUID();
     const copy = copyPath(cwd, id, relativePath ?? name);
     await createCopyDirectory(cwd, copy);
+    const copiedAt = Date.now();
     try {
       await copyUnchanged(source, copy);
       await this.#origins.remember(copy, source.path);
@@ -429,6 +433,7 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       cwd,
       path: copy,
       sourcePath: source.path,
+      copiedAt,
     });
     return { ...describe(selected), sourceSize: size };
   }
@@ -452,7 +457,8 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       this.#originals.hold(id, { file, output, relativePath: chosenPath, scope });
       const sourcePath = (await findSource(prepared)) ?? copy;
       const size = bytes.byteLength;
-      const selected = this.#select({ id, mediaType, name, size, relativePath, cwd, path: copy, sourcePath });
+      const place = { cwd, path: copy, sourcePath, copiedAt: Date.now() };
+      const selected = this.#select({ id, mediaType, name, size, relativePath, ...place });
       await this.#origins.remember(copy, sourcePath);
       staged.push({ ...describe(selected), sourceSize: file.bytes.byteLength });
     }

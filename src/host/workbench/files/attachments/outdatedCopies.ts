@@ -24,10 +24,14 @@ export class OutdatedCopies {
     this.#originOf = originOf;
   }
 
-  async find(root: string, attachments: Attachments): Promise<readonly OutdatedAttachment[]> {
+  async find(
+    root: string,
+    attachments: Attachments,
+    copiedAt: (copy: string) => number | undefined,
+  ): Promise<readonly OutdatedAttachment[]> {
     if (this.#isHeldUp) return [];
     const looking = Promise.all(
-      attachments.slice(-MAX_LOOKED_AT).map((each) => this.#look(root, each).catch(() => [])),
+      attachments.slice(-MAX_LOOKED_AT).map((each) => this.#look(root, each, copiedAt).catch(() => [])),
     );
     const found = await Promise.race([looking, delay(MAX_WAIT_MS, undefined, { ref: false })]);
     if (found) return found.flat();
@@ -39,6 +43,7 @@ export class OutdatedCopies {
   async #look(
     root: string,
     { name, path: place, isNew }: Attachments[number],
+    copiedAt: (copy: string) => number | undefined,
   ): Promise<readonly OutdatedAttachment[]> {
     const copy = path.resolve(root, place);
     const own = await this.#originOf(copy);
@@ -47,7 +52,7 @@ export class OutdatedCopies {
     // What an agent has been given of its own folder, it watches itself.
     if (isInFolder && !isNew) return [];
     const [now, sent] = await Promise.all([stat(own), stat(copy)]);
-    if (now.mtimeMs <= sent.ctimeMs || this.#told.get(copy) === now.mtimeMs) return [];
+    if (now.mtimeMs <= (copiedAt(copy) ?? sent.ctimeMs) || this.#told.get(copy) === now.mtimeMs) return [];
     // Another computer's clock may be ahead.
     const isComparable = now.size === sent.size && now.size <= MAX_COMPARED_BYTES;
     if (isComparable && (await sha256(own)) === (await sha256(copy))) return [];
