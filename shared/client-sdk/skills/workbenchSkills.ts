@@ -29,6 +29,8 @@ export const workbenchSkillSummarySchema = z.lazy(() =>
     enabled: z.optional(z.boolean()),
     /** The workspace's skill that a personal one was copied from. */
     sourceMarketSkillId: z.optional(z.string()),
+    /** That skill's name, if it has changed since. */
+    newerSource: z.optional(z.string()),
   }),
 );
 

@@ -315,8 +315,11 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
   await skills.upsertFile(id, hub.id, 1, "terms.md", "30 days", "text/markdown");
   const outdated = await copy();
   expect(outdated).toMatchObject({ marketVersion: 2, installedMarketVersion: 1, updateAvailable: true });
+  const newer = async () => (await member.listPersonalForWorkbench(id)).map((skill) => skill.newerSource);
+  expect(await newer()).toEqual(["review"]);
   await member.upsertFile(id, outdated.id, outdated.version, ".env", "KEY=1", "text/plain");
   await member.updatePersonalSkillFromHub(id, outdated.id, outdated.version + 1);
+  expect(await newer()).toEqual([undefined]);
   const pathsOf = async (skillId: string) => (await member.get(id, skillId)).files.map(({ path }) => path);
   expect((await member.get(id, outdated.id)).files.at(-1)?.content).toBe("30 days");
   // Neither an update nor an upload brings the member's key, so neither takes it away. Others' go with the rest.

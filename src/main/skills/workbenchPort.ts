@@ -14,7 +14,7 @@ import {
   type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
-import { isCount, isSameId, isTextList, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isSameId, isTextList, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentCatalog } from "./agentCatalog.ts";
 import { safeImportPath, validateName } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
@@ -166,15 +166,27 @@ export function workbenchSkillPort(
       const scope = await scopeOf(workspaceId);
       const [catalog, connected] = await Promise.all([loadCatalog(scope, isUrgent), connectedSkills(scope)]);
       if (!isUrgent) activity.observeCatalog(scope, catalog);
+      const published = new Map(
+        catalog
+          .filter(({ layer, enabled }) => layer === "WORKSPACE" && enabled)
+          .map((skill) => [skill.id, skill]),
+      );
+      const newerSourceOf = ({ sourceSkillId = "", sourceVersion }: SkillRecord) => {
+        const source = published.get(sourceSkillId);
+        return source?.version === sourceVersion ? undefined : source?.name;
+      };
       const own = catalog
         .filter(({ layer, ownerActorId }) => layer === "PERSONAL" && ownerActorId === scope.actorId)
         .filter(({ id, version, name }) => isUuid(id) && isCount(version) && isValidSkillName(name))
-        .map((skill) => ({
-          ...identityOf(skill, "personal" as const),
-          description: oneLine(skill.description),
-          enabled: skill.enabled,
-          ...(skill.sourceSkillId && { sourceMarketSkillId: skill.sourceSkillId }),
-        }));
+        .map((skill) =>
+          present({
+            ...identityOf(skill, "personal" as const),
+            description: oneLine(skill.description),
+            enabled: skill.enabled,
+            sourceMarketSkillId: skill.sourceSkillId,
+            newerSource: newerSourceOf(skill),
+          }),
+        );
       const local = connected.map((skill) => ({
         ...connectedIdentity(skill),
         description: skill.description,

@@ -125,7 +125,7 @@ function filesNote(files: readonly string[], layer: HostSkill["layer"], isOnDisk
 /** One window of a text file, with what the model needs in order to go on. */
 export async function readHostSkill(
   context: ToolContext,
-  { id, version, layer }: { id: string; version: number; layer: keyof typeof READ_METHODS },
+  { id, version, layer, newerSource }: HostSkill,
   resource: string,
   offset = 0,
 ): Promise<string> {
@@ -137,6 +137,9 @@ export async function readHostSkill(
     resource === SKILL_MANIFEST &&
       !window.hasMore &&
       filesNote(window.files ?? [], layer, directory !== undefined),
+    resource === SKILL_MANIFEST &&
+      newerSource !== undefined &&
+      `This is a copy of the workspace's skill ${newerSource}, which has changed since. Read workspace:${newerSource}, too, and tell the user where it matters that the two differ: they can update theirs on the page “Skills”.`,
     directory && `The skill's files are in ${directory}.`,
     window.runtimePreparation,
   ];
