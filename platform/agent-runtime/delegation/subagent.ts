@@ -4,7 +4,11 @@ import { runNotesIn } from "@corvane/client-sdk/automations/prompt.ts";
 import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
-import { mediaToolContextsIn, meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
+import {
+  mediaToolContextsIn,
+  meetingContextIn,
+  outdatedCopiesIn,
+} from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { readMcpServers } from "../mcp/configs.ts";
 import { evidenceIn } from "../sessions/evidence.ts";
@@ -85,11 +89,11 @@ export async function runSubagent(
   if (delegate.prefersFormalRun) giveNotice(turn, delegate, "worksWithoutInstructions", translate);
   const context = await loadEmployeeContext(turn, assignment);
   // It gets the message's files, too.
-  const media = mediaToolContextsIn(turn.prompt.text);
+  const files = [mediaToolContextsIn(turn.prompt.text), outdatedCopiesIn(turn.prompt.text)];
   const meeting = meetingContextIn(turn.prompt.text);
   // Nobody would answer its questions either.
   const run = runNotesIn(turn.prompt.text);
-  const added = [run, context, background, media, meeting].filter(Boolean).join("\n\n");
+  const added = [run, context, background, ...files, meeting].filter(Boolean).join("\n\n");
   const { told } = parent.conversation;
 
   const depth = parent.role ? parent.role.depth + 1 : 0;

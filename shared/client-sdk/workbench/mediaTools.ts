@@ -57,6 +57,13 @@ export const MEETING_HEADING =
 /** The same, for whomever the message asks. */
 export const meetingContextIn = (prompt: string): string => partsIn(prompt, [MEETING_HEADING]);
 
+/** Stands above the attachments that the user has changed since. */
+export const OUTDATED_HEADING =
+  "The user has saved these files anew since they attached them, and the attached copies lack that:";
+
+/** The same, for whomever the message asks. */
+export const outdatedCopiesIn = (prompt: string): string => partsIn(prompt, [OUTDATED_HEADING]);
+
 export type SpeechFileJob = Pick<StoredJob, "id" | "status" | "text" | "errorCode">;
 
 interface MediaText {

@@ -52,10 +52,11 @@ export interface WorkbenchAttachmentPort {
     ids: readonly string[],
     desensitizationEnabled?: boolean,
   ): Promise<ResolvedWorkbenchAttachment[]>;
-  /** Which of them are outdated, as far as it isn't known yet; `isNew` are those that no agent has been given so far. */
+  /** Which of them are outdated, unless this reader has been told; `isNew` are those that no agent has been given so far. */
   outdated(
     cwd: string,
     attachments: readonly { readonly name: string; readonly path: string; readonly isNew: boolean }[],
+    reader: string,
   ): Promise<readonly OutdatedAttachment[]>;
   /** Admits the attachments of a stored prompt again, so that they can be resolved. */
   restore(cwd: string, attachments: readonly StoredPromptAttachment[]): Promise<void>;

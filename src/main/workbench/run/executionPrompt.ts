@@ -1,6 +1,7 @@
 import { workbenchFollowupGuidance } from "@corvane/client-sdk/workbench/followups.ts";
 import {
   mediaAnalysisToolContext,
+  OUTDATED_HEADING,
   workbenchSpeechToolContext,
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import {
@@ -94,7 +95,7 @@ async function runAttachmentContextTask(
 async function outdatedAttachments(
   { ports, records }: Pick<WorkbenchEngine, "ports" | "records">,
   { session }: WorkbenchResidentSession,
-  { attachments, directory }: Submission,
+  { attachments, directory, delegates }: Submission,
 ): Promise<string | undefined> {
   const { history } = await records.require(session.id);
   const ids = new Set(attachments.map(({ id }) => id));
@@ -106,10 +107,11 @@ async function outdatedAttachments(
     path === undefined ? [] : [{ name, path, isNew: ids.has(id) }],
   );
   if (copies.length === 0) return undefined;
-  const outdated = (await ports.attachmentPort?.outdated(directory, copies).catch(() => [])) ?? [];
+  const reader = delegates.map(({ id }) => id).join();
+  const outdated = (await ports.attachmentPort?.outdated(directory, copies, reader).catch(() => [])) ?? [];
   if (outdated.length === 0) return undefined;
   return [
-    "The user has saved these files anew since they attached them, and the attached copies lack that:",
+    OUTDATED_HEADING,
     ...outdated.map(
       ({ name, isInFolder }) =>
         `- ${name}${isInFolder ? " (the new version lies in the working folder)" : ""}`,

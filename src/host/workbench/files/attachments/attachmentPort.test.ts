@@ -204,6 +204,7 @@ test("of files that were saved anew since they were attached, each version is na
     port.outdated(
       cwd,
       copies.map(({ name, path: place }) => ({ name, path: place, isNew })),
+      "",
     );
   const save = async (text: string) => {
     await setTimeout(20);

@@ -345,9 +345,9 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     }
   }
 
-  async outdated(...[cwd, attachments]: Parameters<WorkbenchAttachmentPort["outdated"]>) {
+  async outdated(...[cwd, attachments, reader]: Parameters<WorkbenchAttachmentPort["outdated"]>) {
     const copiedAt = new Map(Array.from(this.#selected.values(), (each) => [each.path, each.copiedAt]));
-    return this.#outdated.find(await realpath(cwd), attachments, (copy) => copiedAt.get(copy));
+    return this.#outdated.find(await realpath(cwd), attachments, reader, (copy) => copiedAt.get(copy));
   }
 
   async #originOf(copy: string): Promise<string | undefined> {
