@@ -195,7 +195,7 @@ test("held originals are bounded, and dropped with their scope", () => {
 });
 
 test("of files that were saved anew since they were attached, each version is named once", async () => {
-  const { attachments, start, cwd, at, write, dialogs } = await setUp();
+  const { attachments, start, cwd, write, dialogs } = await setUp();
   const files = [await write("prices.csv", "100"), path.join(cwd, "plan.md")];
   await writeFile(files[1]!, "first");
   dialogs.open.mockResolvedValue(files);
@@ -218,7 +218,7 @@ test("of files that were saved anew since they were attached, each version is na
   expect(await find(true)).toEqual([]);
   // After a restart
   expect(await find(false, start().attachments)).toEqual([{ name: "prices.csv", isInFolder: false }]);
-  await rm(at("prices.csv"));
+  copies.push(...(await attachments.pick(cwd)));
   expect(await find(false, start().attachments)).toEqual([]);
 });
 

@@ -31,37 +31,40 @@ export class OutdatedCopies {
     copiedAt: (copy: string) => number | undefined,
   ): Promise<readonly OutdatedAttachment[]> {
     if (this.#isHeldUp) return [];
-    const looking = Promise.all(
-      attachments
-        .slice(-MAX_LOOKED_AT)
-        .map((each) => this.#look(root, each, reader, copiedAt).catch(() => [])),
-    );
+    const looking = this.#look(root, attachments.slice(-MAX_LOOKED_AT), copiedAt);
     const found = await Promise.race([looking, delay(MAX_WAIT_MS, undefined, { ref: false })]);
-    if (found) return found.flat();
-    this.#isHeldUp = true;
-    void looking.then(() => (this.#isHeldUp = false));
-    return [];
+    if (!found) {
+      this.#isHeldUp = true;
+      void looking.then(() => (this.#isHeldUp = false));
+      return [];
+    }
+    return found.flatMap(({ copy, savedAt, ...attachment }) => {
+      const key = `${reader} ${copy}`;
+      if (this.#told.get(key) === savedAt) return [];
+      this.#told.set(key, savedAt);
+      return [attachment];
+    });
   }
 
-  async #look(
-    root: string,
-    { name, path: place, isNew }: Attachments[number],
-    reader: string,
-    copiedAt: (copy: string) => number | undefined,
-  ): Promise<readonly OutdatedAttachment[]> {
-    const copy = path.resolve(root, place);
-    const key = `${reader} ${copy}`;
-    const own = await this.#originOf(copy);
-    if (own === undefined || own === copy) return [];
-    const isInFolder = isInside(root, own);
-    // What an agent has been given of its own folder, it watches itself.
-    if (isInFolder && !isNew) return [];
-    const [now, sent] = await Promise.all([stat(own), stat(copy)]);
-    if (now.mtimeMs <= (copiedAt(copy) ?? sent.ctimeMs) || this.#told.get(key) === now.mtimeMs) return [];
-    // Another computer's clock may be ahead.
-    const isComparable = now.size === sent.size && now.size <= MAX_COMPARED_BYTES;
-    if (isComparable && (await sha256(own)) === (await sha256(copy))) return [];
-    this.#told.set(key, now.mtimeMs);
-    return [{ name, isInFolder }];
+  async #look(root: string, attachments: Attachments, copiedAt: (copy: string) => number | undefined) {
+    // Whoever attaches the new version has the earlier copies replaced.
+    const latest = new Map<string, Attachments[number] & { readonly copy: string }>();
+    for (const each of attachments) {
+      const copy = path.resolve(root, each.path);
+      const own = await this.#originOf(copy);
+      if (own !== undefined && own !== copy) latest.set(own, { ...each, copy });
+    }
+    const looks = Array.from(latest, async ([own, { copy, name, isNew }]) => {
+      const isInFolder = isInside(root, own);
+      // What an agent has been given of its own folder, it watches itself.
+      if (isInFolder && !isNew) return [];
+      const [now, sent] = await Promise.all([stat(own), stat(copy)]);
+      if (now.mtimeMs <= (copiedAt(copy) ?? sent.ctimeMs)) return [];
+      // Another computer's clock may be ahead.
+      const isComparable = now.size === sent.size && now.size <= MAX_COMPARED_BYTES;
+      if (isComparable && (await sha256(own)) === (await sha256(copy))) return [];
+      return [{ copy, savedAt: now.mtimeMs, name, isInFolder }];
+    });
+    return (await Promise.all(looks.map((look) => look.catch(() => [])))).flat();
   }
 }
