@@ -6,7 +6,7 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { removeConfirmationsOf } from "./confirmations.ts";
-import { removeTriggersOf, renameTriggersOf, tellOwnersOfStop } from "./governance/triggers.ts";
+import { removeTriggersOf, renameTriggersOf, tellOwnersOfStop } from "./governance/triggers/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
 import { deleteHistory } from "./history.ts";
 import { deleteRunsOf } from "./runs/store.ts";

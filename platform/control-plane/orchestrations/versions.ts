@@ -26,7 +26,7 @@ import { requireEditor, requirePresent } from "./access.ts";
 import { announceVersion, confirmedVersion, keptVersionNumber } from "./confirmations.ts";
 import { requireUsable } from "./governance/access.ts";
 import { isAdministrator, maySeeOrchestrations, workspacePolicy } from "./governance/policy.ts";
-import { ensureWebhookTrigger } from "./governance/triggers.ts";
+import { ensureWebhookTrigger } from "./governance/triggers/triggers.ts";
 import { pruneVersionsOf } from "./governance/versionRetention.ts";
 import { audit, searchTextOf } from "./definitions.ts";
 import { readableConfig, resourceNames } from "./resources.ts";

@@ -18,20 +18,19 @@ import {
   workspacePolicy,
 } from "./policy.ts";
 import { governanceMigrations, triggerTable } from "./store.ts";
+import { pageDeliveries, replayDelivery } from "./triggers/deliveries.ts";
+import { orchestrationTriggerOwner } from "./triggers/firing.ts";
 import {
   bindRunAs,
   confirmVersionsOfTriggers,
-  noteTakenTriggers,
   createTrigger,
   deleteTrigger,
-  orchestrationTriggerOwner,
-  pageDeliveries,
+  noteTakenTriggers,
   pageTriggers,
-  replayDelivery,
   rotateSecret,
   strandedTriggers,
   updateTrigger,
-} from "./triggers.ts";
+} from "./triggers/triggers.ts";
 import {
   connectionUriOf,
   deleteVariable,
