@@ -1,8 +1,11 @@
-/** Files with macros and templates are built like the others. */
+/** Files with macros, templates and those of WPS Office are built like the others. */
 const BUILT_LIKE: ReadonlyMap<string, string> = new Map([
   ...["docm", "dotx", "dotm"].map((extension) => [extension, "docx"] as const),
   ...["pptm", "potx", "potm", "ppsx", "ppsm"].map((extension) => [extension, "pptx"] as const),
   ...["xlsm", "xltx", "xltm"].map((extension) => [extension, "xlsx"] as const),
+  ...["wps", "wpt"].map((extension) => [extension, "doc"] as const),
+  ...["xlt", "et", "ett"].map((extension) => [extension, "xls"] as const),
+  ...["pps", "dps", "dpt"].map((extension) => [extension, "ppt"] as const),
 ]);
 
 /** In lower case with its dot, and of such a file that of what it is built like: ".xlsx" for "Plan.XLSM". */

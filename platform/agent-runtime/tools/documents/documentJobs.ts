@@ -46,9 +46,12 @@ export async function readBytes(
 }
 
 export const failConversion = ({ name }: Place): never => {
+  const way = /\.od[pt]$/i.test(name)
+    ? " run_script finds its words in the content.xml that it has zipped."
+    : "";
   throw new ToolFailure(
     "TOOL_DOCUMENT_UNREADABLE",
-    `${name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
+    `${name} could not be converted: this format needs LibreOffice, or the file is damaged.${way}`,
   );
 };
 

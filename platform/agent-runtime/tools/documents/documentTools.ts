@@ -162,7 +162,7 @@ export async function print(bytes: Buffer<ArrayBuffer>, page: Place, context: To
 const saveItThere = (name: string) =>
   new ToolFailure(
     "TOOL_DOCUMENT_PRINT_FAILED",
-    `${name} can't be printed here as it looks. Tell the user to open it in the program that made it, and to save it as a PDF there.`,
+    `${name} can't be printed here as it looks. If it is a person's, tell the user to open it in the program that made it, and to save it as a PDF there. Only if you have made all of it yourself, lay the same out as an HTML file, and print that.`,
   );
 
 export const exportPdfHeader = describeTool({

@@ -336,7 +336,7 @@ test("a search looks into documents, and names those that it can't read", async 
     "b.pdf": samplePdf("Harvest"),
     "c.txt": "4890",
     "mail.msg": "\xd0\xcf\0",
-    "old.doc": "4890",
+    "old.wps": "4890",
     "Pose.msg": "float64 x 4890",
     "plan.xlsb": "PK\0",
     "part.pdf": samplePdf("Annex", 2).replace(/(?<=\b6 0 obj .*)\/Contents 4 0 R/, ""),
@@ -352,10 +352,10 @@ test("a search looks into documents, and names those that it can't read", async 
   await mkdir(path.join(cwd, "site/.git"), { recursive: true });
   await writeFiles(cwd, files);
   // What was changed last is searched first, as there may be no time for all.
-  await utimes(path.join(cwd, "old.doc"), 2, 2);
+  await utimes(path.join(cwd, "old.wps"), 2, 2);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\nold.doc:1:4890\na.docx:7:| 华东 | 4890 |\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, plan.xlsb, scan.pdf)",
+    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\nold.wps:1:4890\na.docx:7:| 华东 | 4890 |\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, plan.xlsb, scan.pdf)",
     "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",
