@@ -22,6 +22,8 @@ import { paragraphs, type Submission } from "./submission.ts";
 const CLOUD_SANDBOX_CONTEXT =
   "This turn runs in a cloud sandbox. Your tools work on the cloud computer and cannot reach the user's own files, apart from the attachments of this conversation. Deliver every file that is meant for the user as an attachment.";
 
+const MAX_NAMED_FILES = 20;
+
 export function workbenchExecutionPrompt(
   executionPrompt: string,
   trustedContext?: string,
@@ -112,10 +114,13 @@ async function outdatedAttachments(
   if (outdated.length === 0) return undefined;
   return [
     OUTDATED_HEADING,
-    ...outdated.map(
-      ({ name, isInFolder }) =>
-        `- ${name}${isInFolder ? " (the new version lies in the working folder)" : ""}`,
-    ),
+    ...outdated
+      .slice(0, MAX_NAMED_FILES)
+      .map(
+        ({ name, isInFolder }) =>
+          `- ${name}${isInFolder ? " (the new version lies in the working folder)" : ""}`,
+      ),
+    ...(outdated.length > MAX_NAMED_FILES ? [`(and ${outdated.length - MAX_NAMED_FILES} more)`] : []),
     "Where your answer rests on such a copy, say that it goes by the earlier version, so that they can attach the new one.",
   ].join("\n");
 }

@@ -9,7 +9,8 @@ type Attachments = Parameters<WorkbenchAttachmentPort["outdated"]>[1];
 
 /** The user waits for the answer. */
 const MAX_WAIT_MS = 1000;
-const MAX_LOOKED_AT = 50;
+/** An attached folder may hold hundreds. */
+const MAX_LOOKED_AT = 500;
 const MAX_COMPARED_BYTES = 16 * 1024 * 1024;
 
 /** Which copies lack what the user has saved in their own file since. Each reader is told once of each version. */
