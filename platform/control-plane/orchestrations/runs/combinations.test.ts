@@ -499,9 +499,10 @@ const stories: Readonly<Record<string, Story>> = {
       ],
     ],
     answers: { "How much?": "500" },
-    values: three,
+    values: { ...three, input: "Read the sums" },
     files: { Pay: [""] },
-    says: { Pay: /500\s+a\.txt\s+500\s+b\.txt\s+500\s+c\.txt/ },
+    says: { "How much?": /Read the sums/, Pay: /500\s+a\.txt\s+500\s+b\.txt\s+500\s+c\.txt/ },
+    hides: { Pay: /Read the sums/ },
   },
   "who takes over from a failed step knows what there is to do, and a model works on that alone": {
     flow: ({ ask, model }) => [
@@ -638,6 +639,58 @@ const stories: Readonly<Record<string, Story>> = {
     answers: { Write: letter, Check: "No mistakes", Draft: letter, Rate: "Too cold" },
     values: { input: "Farewell" },
     says: { Send: /No mistakes[^]*Dear Ann/, Finish: /Farewell[^]*Dear Ann[^]*Too cold/ },
+  },
+  "steps that name the first version of a file work on the one that somebody has corrected, or compare them":
+    {
+      flow: ({ agent, approval }) => [
+        {
+          form,
+          ok: approval("Right?"),
+          each: loop(ref("form", "files")),
+          pay: within("each", agent("Pay")),
+          send: agent(`Send ${ref("form", "files")}`),
+          compare: agent(`Compare ${ref("form", "files")} with ${ref("ok", "files")}`),
+        },
+        [
+          ["form", "ok"],
+          ["ok.approved", "each"],
+          ["ok.approved", "send"],
+          ["ok.approved", "compare"],
+        ],
+      ],
+      answers: { "Right?": { files: ["a.txt: new"] }, Send: "Sent", Compare: "Another sum" },
+      values: { files: ["a.txt", "b.txt"], input: "By Friday" },
+      files: {
+        Pay: ["a.txt: new", "b.txt"],
+        Send: ["a.txt: new, b.txt"],
+        Compare: ["a.txt, a.txt: new, b.txt"],
+      },
+      says: { Pay: /By Friday/ },
+    },
+  "what one of two called flows refuses doesn't go on past a join, as with approvals": {
+    async flow({ publish, approval, agent }) {
+      const law = await publish({ begin: form, ok: approval("Legal?") }, [["begin", "ok"]]);
+      const money = await publish({ begin: form, ok: approval("Cheap?") }, [["begin", "ok"]]);
+      return [
+        {
+          form,
+          each: loop(ref("form", "files")),
+          law: within("each", ["orchestration", law]),
+          money: within("each", ["orchestration", money]),
+          both: within("each", ["join"]),
+          sign: within("each", agent("Sign")),
+        },
+        [
+          ["form", "each"],
+          ["law", "both"],
+          ["money", "both"],
+          ["both", "sign"],
+        ],
+      ];
+    },
+    answers: { "Legal?": perFile({ "b.txt": refused }) },
+    values: three,
+    files: { "Cheap?": ["a.txt", "b.txt", "c.txt"], Sign: ["a.txt", "c.txt"] },
   },
   "what comes to a loop over languages is what each turn works on": {
     flow: ({ agent, model, ask }) => [

@@ -157,6 +157,12 @@ export class RunPlan {
   #isDenied({ id }: GraphNode, states: ReadonlyMap<string, NodeState>): boolean {
     return (this.#incoming.get(id) ?? []).some(({ sourceNodeId }) => {
       const state = states.get(sourceNodeId);
+      // It may be another flow that has asked them.
+      if (
+        state?.gives?.refusal !== undefined &&
+        this.byId.get(sourceNodeId)?.componentKey === "native.orchestration"
+      )
+        return true;
       const isMember = this.byId.get(sourceNodeId)?.componentKey === "native.member";
       return isMember && state?.outputs["decision"] === "REJECTED" && !this.#leadsTo(id, state);
     });

@@ -41,8 +41,10 @@ import {
 } from "../component.ts";
 import {
   filesFor,
+  forAll,
   FOR_ALL,
   FOR_DECISIONS,
+  FOR_NOBODY,
   FOR_WORK,
   saidIn,
   valueOf,
@@ -114,9 +116,13 @@ function isOfRun({ plane, run, values, caller }: NodeContext, file: FileRecord):
   );
 }
 
-/** Loops and texts pass on no more of the run's files than the links in them. */
-export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
+/**
+ * Loops and texts pass on no more of the run's files than the links in them. What somebody has refused may still stand in what
+ * others say of it beside that, and goes on only where the step names it itself.
+ */
+export const filesLinkedIn = (context: NodeContext, text: string, isNamed: boolean): string[] =>
   linkedFileIds(text).filter((id) => {
+    if (!isNamed && context.parcels.some(({ files }) => files[id] === FOR_NOBODY)) return false;
     const file = findFile(context.plane, id);
     const isKnown = isMadeByAgent(context.plane, context.run, file) || (file && isOfRun(context, file));
     return isKnown && mayReadFile(context.plane, context.caller(), id);
@@ -170,6 +176,30 @@ export function withNewer<Thing extends Belongings>(
   if (replaced.size === 0) return { ...thing, files: newFiles };
   const named = [...replaced].reduce((text, [each, id]) => text.replaceAll(each, id), JSON.stringify(thing));
   return { ...(JSON.parse(named) as Thing), files: newFiles };
+}
+
+/**
+ * Values with what people have corrected on the way to a step, also where that names an earlier one. Where it names the
+ * correction, too, it is to compare them.
+ */
+export function correctedIn(
+  { plane }: { readonly plane: ControlPlane },
+  parcels: readonly Parcel[],
+  named: readonly unknown[],
+): (value: unknown) => unknown {
+  let known: readonly string[] | undefined;
+  const corrections = () => {
+    const own = named.flatMap((each) => fileIdsIn(each));
+    return filesFor(FOR_DECISIONS, parcels).filter(
+      (id) => !own.includes(id) && isAttached(findFile(plane, id)),
+    );
+  };
+  return (value) => {
+    known ??= corrections();
+    if (known.length === 0) return value;
+    const ids = [...fileIdsIn(value), ...linkedFileIds(JSON.stringify(value) ?? "")];
+    return ids.length > 0 ? withNewer(plane, { files: forAll(ids), value }, known).value : value;
+  };
 }
 
 /** The latest version of each. */
@@ -319,7 +349,7 @@ function answeredFileIds(context: NodeContext): string[] {
   const { plane, settings, textFor } = context;
   if (isExpression(JSON.stringify([settings["system_prompt"], settings["messages"]]))) return [];
   const parcels = withAbout(FOR_WORK, context.parcels);
-  const linked = parcels.flatMap(({ value }) => filesLinkedIn(context, textFor("models", value)));
+  const linked = parcels.flatMap(({ value }) => filesLinkedIn(context, textFor("models", value), false));
   return latestAmong(plane, linked, attachedFileIds({ ...context, parcels }));
 }
 

@@ -18,6 +18,7 @@ import {
   filesFor,
   forAll,
   FOR_ALL,
+  FOR_DECISIONS,
   FOR_NOBODY,
   FOR_WORK,
   packed,
@@ -69,15 +70,17 @@ export function turnsOf(
 export const isPersons = ({ byId }: RunPlan, id: string): boolean =>
   [...ENTRIES, "native.member"].includes(byId.get(id)?.componentKey ?? "");
 
-/** Whether a list only says for what each turn is, as languages or readers do, and not what the flow works on. */
+/** Whether a list only says for what each turn is, as languages or a form's files do. What is to be done comes beside it. */
 function isChosen(
-  { plan }: RunSituation,
+  situation: RunSituation,
   loop: GraphNode,
   given: readonly Parcel[],
   items: readonly unknown[],
 ): boolean {
+  const { plan } = situation;
   if (!isExpression(JSON.stringify(plan.settingsOf(loop)["collection"]))) return true;
-  const isName = (item: unknown) => isString(item) || memberNames(item) !== undefined;
+  const isName = (item: unknown) =>
+    isString(item) || memberNames(item) !== undefined || filesIn(situation, item).length > 0;
   return given.length > 0 && given.every(({ madeBy }) => isPersons(plan, madeBy)) && items.every(isName);
 }
 
@@ -89,12 +92,27 @@ function materialIn(
   items: readonly unknown[],
 ): readonly Parcel[] {
   const isList = (value: unknown) => isDeepStrictEqual(isString(value) ? typedList(value) : value, items);
-  const others = came.flatMap((parcel) => {
+  const own = filesIn(situation, items);
+  // Of a form's files, each turn has its own. What others say is of all.
+  const isEntry = ({ madeBy }: Parcel) =>
+    ENTRIES.includes(situation.plan.byId.get(madeBy)?.componentKey ?? "");
+  const things =
+    own.length > 0
+      ? withAbout(FOR_DECISIONS, came)
+          .filter(isEntry)
+          .map((each) => ({ ...each, about: [] }))
+      : came;
+  const others = things.flatMap((parcel) => {
     if (isList(parcel.value)) return parcel.about ?? [];
+    const files = Object.fromEntries(Object.entries(parcel.files).filter(([id]) => !own.includes(id)));
     const { out, fields } = frameWith(frame, parcel.madeBy)?.states.get(parcel.madeBy)?.outputs ?? {};
-    if (!isRecord(fields)) return parcel;
+    if (!isRecord(fields)) return { ...parcel, files };
     const left = Object.entries(fields).filter(([, value]) => !isList(value));
-    return { ...parcel, ...started(situation, parcel.madeBy, { out, fields: Object.fromEntries(left) }) };
+    return {
+      ...parcel,
+      ...started(situation, parcel.madeBy, { out, fields: Object.fromEntries(left) }),
+      files,
+    };
   });
   return others
     .filter((each) => !isNothing(each.text ?? each.value) || filesFor(FOR_ALL, [each]).length > 0)
@@ -157,11 +175,12 @@ export function endOf(situation: RunSituation, frame: Frame) {
 function aboutBehind(plan: RunPlan, loopId: string | undefined, parcel: Parcel): readonly Parcel[] {
   const isDecided = plan.byId.get(parcel.madeBy)?.componentKey === "native.member";
   const about = parcel.about?.filter(({ madeBy, isMaterial }) => madeBy !== ATTEMPT && !isMaterial) ?? [];
-  return about.map((each) =>
-    each.madeBy === loopId && !isDecided && filesFor(FOR_ALL, [each]).length > 0
-      ? { ...each, files: filesBehind(FOR_WORK, [each]), need: FOR_WORK }
-      : { ...each, about: aboutBehind(plan, loopId, each) },
-  );
+  return about.map((each) => {
+    const thing = { ...each, about: aboutBehind(plan, loopId, each) };
+    return each.madeBy === loopId && !isDecided && filesFor(FOR_ALL, [each]).length > 0
+      ? { ...thing, files: filesBehind(FOR_WORK, [each]), need: FOR_WORK }
+      : thing;
+  });
 }
 
 /** What goes beyond a loop's turn or a flow: nothing that somebody has refused, also where others have worked on that. */
