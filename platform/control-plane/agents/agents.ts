@@ -82,7 +82,7 @@ function cancelExecutions(plane: ControlPlane, member: Member, worker: Worker) {
     .list({ workspaceId: member.workspaceId, workerId: worker.id, unfinished: true }, -1)
     .filter(({ requesterId }) => manages || requesterId === member.actorId);
   plane.transaction(() => {
-    for (const { id } of cancelled) queue.cancel(id, WORKER_STOPPED);
+    for (const { id } of cancelled) queue.cancel(id, WORKER_STOPPED, member.actorId);
   });
   return { requested: cancelled.length };
 }

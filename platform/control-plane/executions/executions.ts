@@ -35,7 +35,7 @@ import {
   selectExecutions,
 } from "./store.ts";
 import { stopForFormerMembers, timeOutOverdue } from "./transitions.ts";
-import { tellRequester } from "./waitingNotices.ts";
+import { tellOfPause, tellRequester } from "./waitingNotices.ts";
 
 const SWEEP_INTERVAL_MS = 1000;
 const MAX_LISTED = 1000;
@@ -213,12 +213,16 @@ export const executions = controlPlaneModule({
 
       cancelExecutionV1: (caller, tenantId, attemptId, { reason }) => {
         requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
-        return queue().cancel(attemptId, reason);
+        return queue().cancel(attemptId, reason, caller.actorId);
       },
 
       pauseExecutionV1: (caller, tenantId, attemptId) => {
-        requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
-        return queue().pause(attemptId);
+        const { record } = requireVisible(plane, caller, tenantId, attemptId, "MEMBER");
+        return plane.transaction(() => {
+          const paused = queue().pause(attemptId);
+          if (record.state !== "PAUSED" && !record.pauseRequested) tellOfPause(plane, paused, caller.actorId);
+          return paused;
+        });
       },
 
       resumeExecutionV1: (caller, tenantId, attemptId) => {
@@ -240,7 +244,7 @@ export const executions = controlPlaneModule({
             fragment`work_item_id = ${workItemId} AND ${IS_UNFINISHED} AND ${visibleInTenant(plane, caller, tenantId)}`,
           ).map(({ record }) => {
             requireVisible(plane, caller, tenantId, record.id, "MEMBER");
-            return queue().cancel(record.id, reason).id;
+            return queue().cancel(record.id, reason, caller.actorId).id;
           }),
         })),
     };

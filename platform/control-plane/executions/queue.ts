@@ -8,6 +8,8 @@ import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { requestFirst } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { audienceOf } from "../audiences/services.ts";
 import { findFile, listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -17,6 +19,7 @@ import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { requireSandbox } from "../workspaces/sandbox.ts";
+import { displayNameOf } from "./access.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { blockedIn } from "./blocked.ts";
 import { awaitedComputer } from "./computers.ts";
@@ -209,10 +212,17 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         fragment`${filterCondition(plane, filter)} ORDER BY position DESC LIMIT ${limit}`,
       ).map(({ record }) => record),
 
-    cancel: (attemptId, reason) =>
+    cancel: (attemptId, reason, by) =>
       change(attemptId, (execution) => {
-        if (isTerminalExecutionState(execution.record.state)) return;
-        execution.record.cancelReason = reason;
+        const { record, control } = execution;
+        if (isTerminalExecutionState(record.state)) return;
+        record.cancelReason = reason;
+        if (by !== undefined && by !== record.requesterId)
+          record.failureSafeMessage = formatMessage(
+            executionStatusMessages["executionStatus.stoppedBy"],
+            control.locale,
+            { name: displayNameOf(plane, record.workspaceId, by) },
+          );
         finish(plane, execution, "CANCELLED");
       }),
 

@@ -204,8 +204,11 @@ export interface ExecutionQueue {
   list(filter: ExecutionFilter, limit?: number): ExecutionRecord[];
   /** A condition on `executions` for those that the person may see. */
   visibleTo(actorId: string): Fragment;
-  /** As a person wants it, or whatever the execution belongs to, which says why. Leaves a finished one as it is. */
-  cancel(attemptId: string, reason: string): ExecutionRecord;
+  /**
+   * As a person wants it, or whatever the execution belongs to, which says why. Leaves a finished one as it is. If `by` is
+   * somebody else, its requester hears of it, since nobody does any more what they have ordered.
+   */
+  cancel(attemptId: string, reason: string, by?: string): ExecutionRecord;
   /** The system has it stop, and says why wherever its result was expected. Leaves a finished one as it is. */
   stop(attemptId: string, code: StopCode): void;
   /**

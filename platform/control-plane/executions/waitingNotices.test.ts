@@ -71,3 +71,21 @@ test("what an agent in a conversation asks stands beside the tasks until it is a
   const { total } = plane.sql.get`SELECT count(*) AS total FROM notifications` ?? {};
   expect(total).toBe(0);
 });
+
+test("whoever has ordered something hears when a colleague pauses or stops it", async () => {
+  const { client, scope, enqueue, addMember, waiting } = await start();
+  const { accessToken } = addMember("MEMBER");
+  const source = { type: "CONVERSATION", id: randomUUID() } as const;
+  const attemptId = enqueue({ source, visibility: "WORKSPACE" });
+  await client.pauseExecutionV1(scope.tenantId, attemptId, accessToken);
+  expect(await waiting()).toMatchObject([{ asks: "ANSWER", body: expect.stringContaining("has paused it") }]);
+  await client.resumeExecutionV1(scope.tenantId, attemptId, scope.accessToken);
+  await client.cancelExecutionV1(scope.tenantId, attemptId, { reason: "USER_CANCELLED" }, accessToken);
+  expect(await waiting()).toMatchObject([
+    { asks: "FAILURE", body: expect.stringContaining("has stopped it") },
+  ]);
+
+  const own = enqueue({ source: { type: "CONVERSATION", id: randomUUID() } });
+  await client.cancelExecutionV1(scope.tenantId, own, { reason: "USER_CANCELLED" }, scope.accessToken);
+  expect(await waiting()).toHaveLength(1);
+});

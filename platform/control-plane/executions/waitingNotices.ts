@@ -4,9 +4,13 @@ import type {
   ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
 import type { AgentRequest } from "@corvane/client-sdk/inbox/types.ts";
+import { defaultLocale } from "@corvane/localization/locales.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import type { ServiceKey } from "../services.ts";
+import { displayNameOf } from "./access.ts";
 import { isReviewed, pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import {
@@ -64,7 +68,10 @@ function currentNotice(
   previous: ExecutionState,
 ): Omit<WaitingNotice, "key"> | undefined {
   const { id, state, failureSafeMessage } = execution;
-  if (state === "FAILED" || state === "EXPIRED") return { about: "failed", body: failureSafeMessage };
+  // What somebody else has stopped says so.
+  const isStopped = state === "CANCELLED" && failureSafeMessage !== undefined;
+  if (state === "FAILED" || state === "EXPIRED" || isStopped)
+    return { about: "failed", body: failureSafeMessage };
   const computer = isWaiting(previous) ? plane.service(executionQueue).awaitedComputer(id) : undefined;
   if (computer !== undefined) return { about: "computer", body: computer };
   if (state === "AWAITING_APPROVAL")
@@ -91,6 +98,21 @@ export function withdrawNotices(plane: ControlPlane, execution: ExecutionRecord)
   const { workspaceId } = execution;
   for (const key of place ? keysOf(plane, workspaceId, keyPrefixOf(place, execution), false) : [])
     plane.service(notifier).withdraw(workspaceId, { key });
+}
+
+/** Anybody who sees its task may pause it, and only its requester has it go on. */
+export function tellOfPause(plane: ControlPlane, execution: ExecutionRecord, actorId: string): void {
+  const { id, version, workspaceId, requesterId } = execution;
+  const place = placeOf(execution);
+  if (!place || actorId === requesterId) return;
+  const locale = plane.service(executionQueue).localeOf(id) ?? defaultLocale;
+  const name = displayNameOf(plane, workspaceId, actorId);
+  const body = formatMessage(executionStatusMessages["executionStatus.pausedBy"], locale, { name });
+  plane.service(place.tell)(execution, {
+    about: "stopped",
+    body,
+    key: `${keyPrefixOf(place, execution)}${version}`,
+  });
 }
 
 /** Follows each execution: its requester is told that it waits for people until it goes on, and that it has failed. */

@@ -2,6 +2,18 @@ import { defineMessages } from "./define.ts";
 
 /** What an execution's own log says about failures and interruptions. */
 export const executionStatusMessages = defineMessages({
+  "executionStatus.stoppedBy": [
+    "{name} 停止了这项工作。",
+    "{name} has stopped it.",
+    "{name} さんが停止しました。",
+    "{name} 님이 중지했습니다.",
+  ],
+  "executionStatus.pausedBy": [
+    "{name} 暂停了这项工作。",
+    "{name} has paused it.",
+    "{name} さんが一時停止しました。",
+    "{name} 님이 일시 중지했습니다.",
+  ],
   "executionStatus.waitsForAdministrator": [
     "等待管理员审批",
     "Waiting for an administrator's approval",

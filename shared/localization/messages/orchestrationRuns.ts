@@ -32,6 +32,18 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」がタイムアウトしました",
     "흐름 “{name}”의 시간이 초과되었습니다",
   ],
+  "orchestration.runNotification.stoppedBy": [
+    "{actor} 停止了流程“{name}”",
+    "{actor} has stopped the flow “{name}”",
+    "{actor} さんがフロー「{name}」を停止しました",
+    "{actor} 님이 흐름 “{name}”을(를) 중지했습니다",
+  ],
+  "orchestration.runNotification.pausedBy": [
+    "{actor} 暂停了流程“{name}”",
+    "{actor} has paused the flow “{name}”",
+    "{actor} さんがフロー「{name}」を一時停止しました",
+    "{actor} 님이 흐름 “{name}”을(를) 일시 중지했습니다",
+  ],
   "orchestration.runNotification.step": [
     "步骤“{step}”：{reason}",
     "Step “{step}”: {reason}",

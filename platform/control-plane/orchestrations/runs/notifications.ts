@@ -9,14 +9,19 @@ import { dataText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
-import type { ControlPlane } from "../../module.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { wasComputerOff, type WaitingNotice } from "../../executions/services.ts";
 import { REQUESTS } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { notifier } from "../../notifications/services.ts";
 import { orderExcerpt } from "../../triggers/services.ts";
-import { hasStoppedWorking, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
+import {
+  findAppearance,
+  hasStoppedWorking,
+  listAdministrators,
+  listMemberNames,
+} from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
 import {
@@ -62,6 +67,29 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: approvalKey(run.id, state),
     asks: "PERMISSION",
+  });
+}
+
+/** Anybody may stop a run, and its starter counts on it. */
+export function notifyOfHalt(
+  plane: ControlPlane,
+  run: StoredRun,
+  { actorId }: Pick<WorkspaceCaller, "actorId">,
+  what: "stoppedBy" | "pausedBy",
+): void {
+  const { id, workspaceId, startedBy, orchestrationName: name, locale } = run;
+  if (actorId === startedBy || isTriedOut(run)) return;
+  const actor = findAppearance(plane, workspaceId, actorId)?.displayName ?? "";
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [startedBy],
+    kind: "EXECUTION",
+    source: "AUTOMATION",
+    always: run.isUnattended,
+    title: (translate) => translate(`orchestration.runNotification.${what}`, { actor, name }),
+    fallbackLocale: locale,
+    target: { type: "ORCHESTRATION_RUN", id },
+    completed: true,
   });
 }
 

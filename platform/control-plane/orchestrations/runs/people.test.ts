@@ -281,7 +281,7 @@ test("a paused run stops the flows that it has called, until it goes on", async 
   expect(await settled(plane, id)).toBe("COMPLETED");
 });
 
-test("a paused run goes on for its starter, and for a colleague only if they have paused it", async () => {
+test("a paused run goes on for its starter, who hears of it, and for a colleague only if they have paused it", async () => {
   const { plane, client, own, scope, addMember, draw, start } = await setUp();
   const bob = addMember("MEMBER");
   const task = { member_id: scope.actorId, instructions: "Please check" };
@@ -296,11 +296,17 @@ test("a paused run goes on for its starter, and for a colleague only if they hav
   await expect(resume(bob)).rejects.toMatchObject({ code: "ORCHESTRATION_RUN_OF_OTHERS" });
   expect(status()).toBe("PAUSED");
   await resume(scope);
+  const told = () =>
+    plane.sql
+      .all`SELECT title FROM notifications WHERE actor_id = ${scope.actorId} AND title LIKE '%member-2%'`;
+  expect(told()).toHaveLength(0);
   for (const person of [bob, scope]) {
     await pause(bob);
     expect((await resume(person)).pausedBy).toBeUndefined();
     expect(status()).not.toBe("PAUSED");
   }
+  await client.cancelOrchestrationRunV1(...own, id, { reason: "" }, bob.accessToken);
+  expect(told()).toHaveLength(3);
 });
 
 test("whoever relies on an approval hears who hasn't answered, also through a called flow", async () => {

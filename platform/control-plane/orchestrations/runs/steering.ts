@@ -20,6 +20,7 @@ import { isApproval } from "./component.ts";
 import { decisionIn } from "./components/members.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
+import { notifyOfHalt } from "./notifications.ts";
 import { actingAgain, requireAgreement, startRetry, type RetryRequest } from "./repeats.ts";
 import { requireDetails, requireRun } from "./start.ts";
 import {
@@ -164,7 +165,10 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
   return {
     pause: (caller: WorkspaceCaller, runId: string) =>
       steer(caller, runId, (live) => {
-        if (!isHalted(live)) live.run = { ...live.run, pausedBy: caller.actorId };
+        if (!isHalted(live)) {
+          live.run = { ...live.run, pausedBy: caller.actorId };
+          notifyOfHalt(plane, live.run, caller, "pausedBy");
+        }
         halt(live);
       }),
 
@@ -180,6 +184,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
     cancel: (caller: WorkspaceCaller, runId: string, reason: string) =>
       steer(caller, runId, (live) => {
         live.run = { ...live.run, cancelReason: reason };
+        notifyOfHalt(plane, live.run, caller, "stoppedBy");
         live.finish("CANCELLED");
       }),
 
