@@ -115,6 +115,17 @@ async function chooseFromMenu(row: HTMLElement, name: string) {
   await user.click(screen.getByRole("menuitem", { name }));
 }
 
+test("“Stop!” ends the work at once, and doesn't wait for its end as other messages do", async () => {
+  const stop = vi.fn(async () => {});
+  const { run } = await setUp([task("a", { state: "running" })], { stop }, { initialSessionId: "a" });
+  await submit("Add a title");
+  await submit("停！");
+  expect(stop).toHaveBeenCalledExactlyOnceWith("a");
+  expect(editor().textContent).toBe("");
+  screen.getByText("Add a title");
+  expect(run).not.toHaveBeenCalled();
+});
+
 test("a long conversation can be left for one of the user's earlier messages", async () => {
   const turns = [1, 9].map((sequence) => ({
     sequence,

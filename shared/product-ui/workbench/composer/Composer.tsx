@@ -1,4 +1,5 @@
 import { othersText } from "@corvane/client-sdk/text/ownText.ts";
+import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import FolderUp from "lucide-react/icons/folder-up";
@@ -141,6 +142,12 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     editor.current?.focus();
     if (speech.current && !(await speech.current.finish())) return;
     if (draftKeyOf(screen.state) !== key) return;
+    const { text: message, attachments: files } = screen.draft(key);
+    if (running && actions.stop && asksToStop({ text: message, files }, [])) {
+      // In its turn it would come when all is done.
+      screen.changeDraft(key, { text: "", userText: "" });
+      return stopTask(screen);
+    }
     await submitDraft(screen, answerOverrides(screen, question), question !== undefined);
   }
   /** Another conversation may have been opened since it was said. */
