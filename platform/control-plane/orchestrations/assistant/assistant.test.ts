@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import { validateOrchestrationTestSuiteEvidence } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { createAccount } from "../../login/accounts.ts";
@@ -15,10 +15,13 @@ import { createFlows, graphOf, nodeId, settled } from "../runs/testing/flows.ts"
 import { loadGraph } from "../store.ts";
 import { graphErrors } from "../validation.ts";
 
+/** A function stands for an answer that never comes. */
 async function setUp(replies: readonly unknown[]) {
   const started = await startTestWorkspace();
   const { plane, client, scope } = started;
-  const model = await startModel(replies.map((reply) => JSON.stringify(reply)));
+  const model = await startModel(
+    replies.map((reply) => (typeof reply === "function" ? () => undefined : JSON.stringify(reply))),
+  );
   connectTestModel(plane, scope, {
     baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
     models: ["swift"],
@@ -113,6 +116,24 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
     system_prompt: `Sum up {{upstream.${graph.nodes[0]?.id}.outputs.out}}`,
   });
   expect(new Set(graph.nodes.map(({ position }) => position.y)).size).toBe(3);
+});
+
+test("a correction goes on from what was asked before, though that was stopped or has failed", async () => {
+  const { api, model, request, create } = await setUp([1, 2, 3, 4, () => "never"]);
+  const id = await create();
+  const failed = await api.buildOrchestrationAssistant(id, request("Have Li approve each invoice"));
+  expect(failed.status).toBe("FAILED");
+  const stopped = request("Above 500 Wang, too");
+  const stopping = api.buildOrchestrationAssistant(id, stopped);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(5));
+  const { clientRequestId } = stopped;
+  await api.orchestrationAssistantWorkspace({ type: "STOP", orchestrationId: id, clientRequestId });
+  await stopping;
+  const before = model.requests.length;
+  await api.buildOrchestrationAssistant(id, request("No, Zhao"));
+  expect(model.requests[before]?.messages[0]?.content).toMatch(
+    /"request":"No, Zhao".*"asked":"Have Li approve each invoice".*"asked":"Above 500 Wang, too"/,
+  );
 });
 
 test("a proposal holds no secret, and nothing that the member couldn't choose", async () => {

@@ -132,6 +132,14 @@ function askedText(
   return [...told, prompt.trim()].filter(Boolean).join("\n");
 }
 
+const UNANSWERED = "(This was stopped or has failed, so nothing has come of it yet.)";
+
+/** "No, Li first" goes on from what was asked before, also where that has no answer. */
+const saidBefore = ({ exchanges, response, told }: StoredBuild): StoredBuild["exchanges"] =>
+  told.request && ["GENERATING", "FAILED"].includes(response.status)
+    ? [...exchanges, { asked: told.request, answered: UNANSWERED }].slice(-MAX_EXCHANGES)
+    : exchanges;
+
 const issuesOf = (errors: ReturnType<typeof graphErrors>): AssistantIssue[] =>
   errors.slice(0, MAX_ISSUES).map(({ code, nodeId, path }) => {
     if (nodeId === undefined) return { code, path: "graph" };
@@ -204,7 +212,7 @@ export class AssistantBuilds {
       orchestrationId,
       request: asked,
       sourceIds: sourceIds.slice(-10),
-      exchanges: former?.exchanges ?? [],
+      exchanges: former ? saidBefore(former) : [],
       told: {
         request: askedText(asked, questions),
         ...(former && this.#aboutFormer(former, asked.planId)),
