@@ -147,7 +147,9 @@ test("who asks on about a meeting may mean what was answered before", async () =
   };
   await answer("What about the chairs?");
   await answer("And who does that?");
-  expect(asked[1]).toMatch(/What about the chairs\?[^]*"text":"Buy chairs"[^]*Ann buys the chairs/);
+  await answer("By when?");
+  for (const question of asked.slice(1))
+    expect(question).toMatch(/What about the chairs\?[^]*"text":"Buy chairs"[^]*Ann buys the chairs/);
 });
 
 test("the day of a meeting is known to whoever tells what was said there of “tomorrow”", async () => {
