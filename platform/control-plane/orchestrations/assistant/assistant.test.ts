@@ -136,6 +136,15 @@ test("a correction goes on from what was asked before, though that was stopped o
   );
 });
 
+test("however long the talk, its first words still count", async () => {
+  const { api, model, request, create } = await setUp(Array.from({ length: 12 }, () => ({ answer: "Yes." })));
+  const id = await create();
+  await api.buildOrchestrationAssistant(id, request("Nothing goes out without Li"));
+  for (let tweak = 1; tweak <= 11; tweak += 1)
+    await api.buildOrchestrationAssistant(id, request(`Tweak ${tweak}`));
+  expect(model.requests[11]?.messages[0]?.content).toContain("Nothing goes out without Li");
+});
+
 test("a proposal holds no secret, and nothing that the member couldn't choose", async () => {
   const foreign = crypto.randomUUID();
   const evil = {

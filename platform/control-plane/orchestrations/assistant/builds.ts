@@ -14,6 +14,7 @@ import {
   validateClarificationAnswers,
   type ClarificationQuestion,
 } from "@corvane/client-sdk/orchestrations/assistant/clarifications.ts";
+import { firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { boundedString, list, trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import * as z from "zod/mini";
@@ -34,7 +35,7 @@ import { deleteOldSources, storeSources, textsOfSources } from "./sources.ts";
 import { buildTable, ownId, type StoredBuild } from "./store.ts";
 
 const MAX_ATTEMPTS = 4;
-const MAX_EXCHANGES = 8;
+const MAX_WHOLE_EXCHANGES = 8;
 const MAX_ISSUES = 100;
 const MAX_SETTINGS_LENGTH = 80_000;
 
@@ -134,10 +135,19 @@ function askedText(
 
 const UNANSWERED = "(This was stopped or has failed, so nothing has come of it yet.)";
 
+/** What the user has said at first holds on, while old answers are long and stand in the workflow. */
+function withExchange(exchanges: StoredBuild["exchanges"], last: StoredBuild["exchanges"][number]) {
+  const all = [...exchanges, last];
+  const whole = all.length - MAX_WHOLE_EXCHANGES;
+  return all
+    .map(({ asked, answered }, index) => (index < whole ? { asked } : { asked, answered }))
+    .slice(firstWithRoom(all.map(({ asked }) => asked)));
+}
+
 /** "No, Li first" goes on from what was asked before, also where that has no answer. */
 const saidBefore = ({ exchanges, response, told }: StoredBuild): StoredBuild["exchanges"] =>
   told.request && ["GENERATING", "FAILED"].includes(response.status)
-    ? [...exchanges, { asked: told.request, answered: UNANSWERED }].slice(-MAX_EXCHANGES)
+    ? withExchange(exchanges, { asked: told.request, answered: UNANSWERED })
     : exchanges;
 
 const issuesOf = (errors: ReturnType<typeof graphErrors>): AssistantIssue[] =>
@@ -515,7 +525,7 @@ export class AssistantBuilds {
       const exchange = { asked: told.request ?? "", answered: answer };
       save(
         { generationProgress: undefined, ...this.#told(context, answer, proposal) },
-        [...exchanges, exchange].slice(-MAX_EXCHANGES),
+        withExchange(exchanges, exchange),
       );
     } catch (failure) {
       if (caller.signal.aborted) return;

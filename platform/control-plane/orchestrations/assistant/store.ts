@@ -8,8 +8,8 @@ import { recordTable, type StoredRecord, type WorkspaceScope } from "../../stora
 
 interface Exchange {
   readonly asked: string;
-  /** As the model gave it. */
-  readonly answered: unknown;
+  /** As the model gave it, while it is one of the latest. */
+  readonly answered?: unknown;
 }
 
 interface MemberOwned {
