@@ -45,7 +45,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     asked:
       "运行命令、删除文件、使用工作文件夹之外的内容时，系统会先征求用户同意。被拒绝后不要换一种方式再试。",
     neverAsked:
-      "本次对话不会征求用户同意：不能运行命令、删除文件，也不能使用工作文件夹之外的内容。用其他工具完成工作（run_script 可以计算、制作和转换文件），做不到的如实说明。",
+      "本次对话不会征求用户同意：除了用 mkdir 和 mv 整理文件，不能运行命令；不能删除文件，也不能使用工作文件夹之外的内容。用其他工具完成工作（run_script 可以计算、制作和转换文件），做不到的如实说明。",
     plan: "现在只做计划：查看需要的内容，用 update_plan 列出步骤，再简要说明方案。不要改动任何东西。",
     goal: (objective) =>
       `目标：${objective}\n持续工作直到目标达成，中途不等待用户确认。全部完成并检查过后，调用 finish。`,
@@ -73,7 +73,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     asked:
       "The user is asked before commands that do more than look, deletions, and whatever lies outside the working folder unless they have named it. After a refusal, don't try it another way.",
     neverAsked:
-      "In this conversation the user is never asked for permission: you can't run commands but those that only look, such as git log, delete files, or use what lies outside the working folder, unless they have named it to be read. Do the work with the other tools: run_script calculates, makes and converts files. Say what couldn't be done.",
+      "In this conversation the user is never asked for permission: you can't run commands but those that only look, such as git log, and mkdir and mv to sort files. You can't delete files, or use what lies outside the working folder, unless they have named it to be read. Do the work with the other tools: run_script calculates, makes and converts files. Say what couldn't be done.",
     plan: "For now, only plan: look at what you need, list the steps with update_plan, then explain the plan briefly. Change nothing.",
     goal: (objective) =>
       `Goal: ${objective}\nWork until it is reached, without waiting for the user. When all is done and checked, call finish.`,
@@ -101,7 +101,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     asked:
       "コマンドの実行、ファイルの削除、作業フォルダー外の利用の前には、ユーザーに確認が行われる。断られたら別の方法で試さない。",
     neverAsked:
-      "この会話ではユーザーに許可を求めない。コマンドの実行、ファイルの削除、作業フォルダー外の利用はできない。ほかのツールで仕事を進め（計算やファイルの作成・変換は run_script でできる）、できなかったことはそのまま伝える。",
+      "この会話ではユーザーに許可を求めない。コマンドの実行（mkdir と mv によるファイルの整理を除く）、ファイルの削除、作業フォルダー外の利用はできない。ほかのツールで仕事を進め（計算やファイルの作成・変換は run_script でできる）、できなかったことはそのまま伝える。",
     plan: "今は計画だけを立てる：必要なものを確認し、update_plan で手順を示し、方針を簡潔に説明する。何も変更しない。",
     goal: (objective) =>
       `目標：${objective}\n達成するまで、途中でユーザーの確認を待たずに続ける。すべて終えて確認したら finish を呼び出す。`,
@@ -128,7 +128,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     asked:
       "명령 실행, 파일 삭제, 작업 폴더 밖의 사용 전에는 사용자에게 먼저 묻습니다. 거절되면 다른 방법으로 시도하지 않습니다.",
     neverAsked:
-      "이 대화에서는 사용자에게 허락을 구하지 않습니다. 명령 실행, 파일 삭제, 작업 폴더 밖의 사용은 할 수 없습니다. 다른 도구로 일을 하고(계산과 파일 작성·변환은 run_script로 합니다), 하지 못한 것은 그대로 알립니다.",
+      "이 대화에서는 사용자에게 허락을 구하지 않습니다. 명령 실행(mkdir과 mv로 파일을 정리하는 것은 제외), 파일 삭제, 작업 폴더 밖의 사용은 할 수 없습니다. 다른 도구로 일을 하고(계산과 파일 작성·변환은 run_script로 합니다), 하지 못한 것은 그대로 알립니다.",
     plan: "지금은 계획만 세웁니다. 필요한 것을 살펴보고 update_plan으로 단계를 나열한 뒤 방안을 간단히 설명합니다. 아무것도 바꾸지 않습니다.",
     goal: (objective) =>
       `목표: ${objective}\n사용자의 확인을 기다리지 말고 목표를 이룰 때까지 계속합니다. 모두 마치고 확인했으면 finish을 호출합니다.`,

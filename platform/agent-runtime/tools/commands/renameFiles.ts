@@ -1,4 +1,4 @@
-import { lstat, readFile } from "node:fs/promises";
+import { lstat, mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { findOwnPlace, type Place } from "../files/places.ts";
@@ -16,19 +16,40 @@ interface Renaming {
 
 const statOf = (file: string) => lstat(file).catch(() => undefined);
 
+/** Undefined unless the command makes folders in the working folder, and nothing else. */
+async function readNewFolders(command: string, context: ToolContext): Promise<readonly Place[] | undefined> {
+  const [program, ...given] = plainWords(command);
+  const names = given.filter((word) => !/^-[pv]+$/.test(word));
+  if (program !== "mkdir" || names.length === 0 || names.some((word) => word.startsWith("-")))
+    return undefined;
+  const folders: Place[] = [];
+  for (const name of names) {
+    const place = await findOwnPlace(context, name);
+    if (!place || (await statOf(place.path))?.isDirectory() === false) return undefined;
+    folders.push(place);
+  }
+  return folders;
+}
+
 /** Undefined unless the command moves one file of the folder to where nothing is. */
-async function readRenaming(command: string, context: ToolContext): Promise<Renaming | undefined> {
+async function readRenaming(
+  command: string,
+  context: ToolContext,
+  newFolders: ReadonlySet<string>,
+): Promise<Renaming | undefined> {
   const [program, ...given] = plainWords(command);
   const [from, to, ...others] = given.filter((word) => !/^-[nv]+$/.test(word));
   const isPlain = program === "mv" && from && to && others.length === 0;
   if (!isPlain || [from, to].some((word) => word.startsWith("-"))) return undefined;
   const [source, goal] = [await findOwnPlace(context, from), await findOwnPlace(context, to)];
   if (!source || !goal || !(await statOf(source.path))?.isFile()) return undefined;
-  const isFolder = (await statOf(goal.path))?.isDirectory() === true;
+  const isThere = async (folder: string) =>
+    newFolders.has(folder) || (await statOf(folder))?.isDirectory() === true;
+  const isFolder = await isThere(goal.path);
   const inFolder = path.join(goal.path, path.basename(source.path));
   const target = isFolder ? await findOwnPlace(context, inFolder) : goal;
   if (!target || (await statOf(target.path)) || (!isFolder && /[\\/]$/.test(to))) return undefined;
-  return (await statOf(path.dirname(target.path)))?.isDirectory() ? { source, target } : undefined;
+  return (await isThere(path.dirname(target.path))) ? { source, target } : undefined;
 }
 
 const rename = ({ source, target }: Renaming, session: Session): Promise<void> =>
@@ -44,30 +65,39 @@ const rename = ({ source, target }: Renaming, session: Session): Promise<void> =
   });
 
 /**
- * Gives files of the working folder other names, as a command does that is nothing but that. Like writing there, it needs
- * no permission unless each change is asked about. Nothing for any other command, such as one that replaces a file.
+ * Gives files of the working folder other names, and makes folders for them, as a command does that is nothing but that.
+ * Like writing there, it needs no permission unless each change is asked about. Nothing for any other command, such as one
+ * that replaces a file.
  */
 export async function renameFiles(command: string, context: ToolContext): Promise<ToolResult | undefined> {
   const { turn, permits, report } = context;
   const { session } = turn;
   const renamings: Renaming[] = [];
+  const folders = new Map<string, Place>();
   for (const each of commandsFrom(session.cwd, command)) {
-    const renaming = await readRenaming(each, context);
+    const made = await readNewFolders(each, context);
+    for (const folder of made ?? []) folders.set(folder.path, folder);
+    if (made) continue;
+    const renaming = await readRenaming(each, context, new Set(folders.keys()));
     if (!renaming) return undefined;
     renamings.push(renaming);
   }
   const targets = new Set(renamings.map(({ target }) => target.path));
-  if (targets.size === 0 || targets.size < renamings.length) return undefined;
+  if (targets.size + folders.size === 0 || targets.size < renamings.length) return undefined;
   await permits.require("change");
   const folder = await watchFolder(session.cwd);
   try {
+    for (const folder of folders.keys()) await mkdir(folder, { recursive: true });
     for (const renaming of renamings) await rename(renaming, session);
   } finally {
     const { files } = await folder.report(turn);
     if (files.length > 0) report({ resources: { files } });
   }
   return {
-    text: renamings.map(({ source, target }) => `${source.name} is ${target.name} now.`).join("\n"),
+    text: [
+      ...Array.from(folders.values(), ({ name }) => `The folder ${name} is there.`),
+      ...renamings.map(({ source, target }) => `${source.name} is ${target.name} now.`),
+    ].join("\n"),
     shown: "",
     output: { previewPaths: renamings.map(({ target }) => target.name) },
   };
