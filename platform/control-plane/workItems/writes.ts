@@ -276,8 +276,13 @@ function auditChange(
   });
 }
 
-/** Cancelling the item stops all its agents, and taking an agent off it stops that one. */
-function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: WorkItem): void {
+/** Cancelling the item stops all its agents, of which its followers hear; taking an agent off it stops that one. */
+function stopDismissedAgents(
+  plane: ControlPlane,
+  { actorId }: WorkspaceCaller,
+  previous: WorkItem,
+  item: WorkItem,
+): void {
   const dismissed = previous.assignees.filter(({ id }) => !item.assignees.some((each) => each.id === id));
   const isCancelled = item.status === "CANCELLED" && previous.status !== "CANCELLED";
   for (const { type, id } of isCancelled ? previous.assignees : dismissed)
@@ -290,7 +295,9 @@ function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: Work
       dismissed.some((each) => each.id === workerId) ||
       (lostSquad && source.type === "WORK_DELEGATION")
     ) {
-      plane.service(executionQueue).cancel(id, isCancelled ? "WORK_ITEM_CANCELLED" : REASSIGNED);
+      const queue = plane.service(executionQueue);
+      if (isCancelled) queue.cancel(id, "WORK_ITEM_CANCELLED");
+      else queue.cancel(id, REASSIGNED, actorId);
     }
   }
 }
@@ -356,7 +363,7 @@ export function writeItem(
       locale: caller.locale,
     });
   }
-  stopDismissedAgents(plane, previous, item);
+  stopDismissedAgents(plane, caller, previous, item);
   // A stopped execution may have moved the status.
   return loadItem(plane, item.id) ?? item;
 }
