@@ -196,7 +196,7 @@ test("in the cloud, what is sent at once is answered together, without the files
   await send("Compare them");
   await send("", ["d.txt"]);
   await send("Also name the newest");
-  await pause();
+  await pause(12_000);
   const inputs = () =>
     plane.sql.all`SELECT attempt_id AS attempt, file_name AS name FROM execution_inputs
       JOIN files ON files.id = file_id ORDER BY name`;

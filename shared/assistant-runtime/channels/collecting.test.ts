@@ -17,7 +17,7 @@ test.each([
   ],
   ["another order", [said(0, "Plan a trip"), said(900, "What is the time?")], 0, 2500],
   ["files without a word", [said(0, "", 1), said(3000, "", 1)], 1, 12_000],
-  ["the word on them, and a straggler", [said(0, "", 1), said(3000, "Add up"), said(4000, "", 1)], 2, 6500],
+  ["the word on them, and a straggler", [said(0, "", 1), said(3000, "Add up"), said(4000, "", 1)], 2, 12_000],
   ["a word that comes late", [said(0, "", 1), said(11_000, "Add up")], 1, 12_000],
   ["a word that comes too late", [said(0, "", 1), said(12_000, "Add up")], 0, 12_000],
   ["files and something else", [said(0, "", 1), said(3000, "新任务：订酒店")], 0, 12_000],

@@ -47,7 +47,7 @@ interface CollectRules {
 
 /**
  * How many of the later messages in its chat go along with the first one, and until when more may follow. Files wait long
- * for the text that says what they are about; once that is there, only for stragglers.
+ * for the text that says what they are about.
  */
 export function collect(
   first: SentMessage,
@@ -62,9 +62,7 @@ export function collect(
     if (next.receivedAt >= end || !hasRoom || !belongsTo(members.at(-1) ?? first, next)) break;
     members.push(next);
   }
-  const latest = members.at(-1) ?? first;
-  const until = members.every(hasOnlyFiles) ? end : Math.min(end, latest.receivedAt + windows.text);
-  return { joined: members.length - 1, until };
+  return { joined: members.length - 1, until: end };
 }
 
 export interface SaidMessage {
