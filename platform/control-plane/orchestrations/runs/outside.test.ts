@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { setHttpBodyContentType } from "@corvane/client-sdk/orchestrations/http/parameters.ts";
 import { newHttpParameterRow, type HttpParameterType } from "@corvane/client-sdk/orchestrations/http/rows.ts";
@@ -6,10 +7,13 @@ import { recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { actAs } from "../../executions/queue.ts";
 import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
+import { requireLauncher } from "../services.ts";
+import { orchestrationTable } from "../store.ts";
 import { findRun, RUN_FILE_OWNER } from "./store.ts";
 import { canRetryUnattended } from "./repeats.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
@@ -351,6 +355,54 @@ test("a finished run's failed node is tried again in a new run, which repeats no
   expect((await view(id)).run).toMatchObject({ source: "RETRY", sourceId: failed.id, completedNodeCount: 3 });
   expect(asked).toEqual(["/first", "/second", "/second"]);
 });
+
+test.each(["the editor", "elsewhere"])(
+  "what was started in %s is tried again as its steps have been corrected there",
+  async (place) => {
+    const asked: string[] = [];
+    const { plane, client, own, scope, site, start, draw } = await setUp(({ url = "" }, response) => {
+      asked.push(url);
+      response.writeHead(url === "/right" ? 200 : 500).end("{}");
+    });
+    const { accessToken } = scope;
+    const id = await draw("http-request", { url: `${site}/wrong` });
+    const publish = () => {
+      const { version } = orchestrationTable.get(plane, scope, id);
+      return client.publishOrchestrationV1(...own, id, `"${version}"`, accessToken);
+    };
+    await publish();
+    const caller = actAs(plane, { ...scope, locale: "en-US" });
+    const startElsewhere = () => {
+      const launcher = requireLauncher(plane);
+      const { snapshotId } = launcher.entryForm(caller, id);
+      const entryInput = { snapshotId, input: "", fields: {} };
+      const source = { type: "API", id: crypto.randomUUID() } as const;
+      return launcher.start(caller, { orchestrationId: id, entryInput, userText: "", fileIds: [], source })
+        .runId;
+    };
+    const failedId = place === "the editor" ? (await start(id)).id : startElsewhere();
+    expect(await settled(plane, failedId)).toBe("FAILED");
+    const config = { ...newNodeConfiguration("native.http-request"), url: `${site}/right` };
+    const batch = {
+      expectedVersion: orchestrationTable.get(plane, scope, id).version,
+      commandId: crypto.randomUUID(),
+      commands: [{ type: "UPDATE_NODE", nodeId: nodeId("ask"), config } as const],
+      atomicHistory: true,
+    };
+    await client.applyOrchestrationGraphMutationBatch(...own, id, batch, accessToken);
+    const retry = async () =>
+      settled(
+        plane,
+        (await client.retryOrchestrationRunNode(...own, failedId, nodeId("ask"), {}, accessToken)).id,
+      );
+    if (place === "elsewhere") {
+      expect(await retry()).toBe("FAILED");
+      await publish();
+    }
+    expect(await retry()).toBe("COMPLETED");
+    expect(asked.at(-1)).toBe("/right");
+  },
+);
 
 test("a loop that failed goes on with the turn and the step that failed, and names what would be done again", async () => {
   const asked: string[] = [];

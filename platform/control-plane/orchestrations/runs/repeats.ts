@@ -1,14 +1,18 @@
+import { isDeepStrictEqual } from "node:util";
 import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
-import { isTextList } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isTextList } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
+import { confirmedVersion } from "../confirmations.ts";
 import { requireUsable } from "../governance/access.ts";
+import { loadGraph, versionTable } from "../store.ts";
+import { graphErrors } from "../validation.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { runComponent } from "./components/components.ts";
 import { typedAtStart } from "./components/typedTexts.ts";
@@ -90,6 +94,50 @@ function actedSince(plane: ControlPlane, { continuedBy = [] }: StoredRun): strin
 export function requireAgreement(acting: readonly string[], { agreedNodeIds = [] }: RetryRequest): void {
   const unasked = acting.filter((id) => !agreedNodeIds.includes(id));
   if (unasked.length > 0) throw new ApiError(409, "ORCHESTRATION_RETRY_UNCONFIRMED", { nodeIds: unasked });
+}
+
+/** Whether somebody has started it in the editor, which shows what isn't published yet. */
+function isFromEditor(plane: ControlPlane, { source, sourceId = "" }: StoredRun): boolean {
+  const earlier = source === "RETRY" ? findRun(plane, sourceId) : undefined;
+  return earlier ? isFromEditor(plane, earlier) : isOneOf(source, ["MANUAL", "DEBUG", "NODE"]);
+}
+
+/** The graph that shows how a run's steps are set by now, if it is another than the run's own. */
+function presentGraphId(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+  isUnattended: boolean,
+): string | undefined {
+  const orchestration = requirePresent(plane, caller, run.orchestrationId);
+  const { id, updatedBy, activeVersion } = orchestration;
+  if (isUnattended) return confirmedVersion(plane, caller, orchestration);
+  if (!isFromEditor(plane, run)) return activeVersion?.snapshotId;
+  // Nobody runs what a colleague has drawn meanwhile without having looked at it.
+  if (updatedBy === caller.actorId) return id;
+  const isNewer = activeVersion && activeVersion.definitionVersion > run.definitionVersion;
+  return isNewer ? activeVersion.snapshotId : undefined;
+}
+
+/**
+ * What a run goes on with: its own steps, as they are set by now, since most are tried again because somebody has
+ * corrected them. Where that no longer fits together without newer steps, they stay as they were.
+ */
+function graphNow(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun, isUnattended: boolean) {
+  const graph = runGraph(plane, run);
+  const asItWas = { graph, definitionVersion: run.definitionVersion };
+  const graphId = presentGraphId(plane, caller, run, isUnattended);
+  if (graphId === undefined) return asItWas;
+  const present = new Map(loadGraph(plane, graphId).nodes.map((node) => [node.id, node]));
+  const nodes = graph.nodes.map((node) => {
+    const { componentKey, config } = present.get(node.id) ?? node;
+    return componentKey === node.componentKey ? { ...node, config } : node;
+  });
+  const corrected = { ...graph, nodes };
+  if (isDeepStrictEqual(corrected, graph) || graphErrors(plane, caller, corrected).length > 0) return asItWas;
+  const version = versionTable.find(plane, caller, graphId);
+  const { version: drawn } = requirePresent(plane, caller, run.orchestrationId);
+  return { graph: corrected, definitionVersion: version?.definitionVersion ?? drawn };
 }
 
 interface Continuation {
@@ -192,8 +240,7 @@ export function startRetry(
     requireUsable(plane, caller, orchestration);
     if (!orchestration.enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
     const run = createRun(plane, caller, orchestration, {
-      graph: runGraph(plane, earlier),
-      definitionVersion: earlier.definitionVersion,
+      ...graphNow(plane, caller, earlier, isUnattended),
       values,
       literalTexts,
       madeFrom,
