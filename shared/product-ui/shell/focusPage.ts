@@ -26,6 +26,8 @@ const SETTLE_MS = 50;
 const LOOK_MS = 200;
 /** By then, most pages have loaded. */
 const LOADED_MS = 10_000;
+/** Pages with keys of their own, and what a flow asks or has failed with. */
+const PLACES = "[data-slot=page][tabindex], [data-slot=step-question], [data-slot=run-failure]";
 const LAYER = "[role=dialog], [role=alertdialog], [role=menu]";
 
 const wait = (milliseconds: number) => new Promise((resolve) => void setTimeout(resolve, milliseconds));
@@ -45,11 +47,10 @@ export async function focusOpenedPage(opening: unknown): Promise<void> {
   const focused = document.activeElement;
   if (canvas && !hasGoneOn && !canvas.contains(focused) && !focused?.closest(LAYER)) {
     focusQuietly(canvas);
-    // A page with keys of its own takes it from there.
+    // From there, it goes on to what somebody comes for.
     const until = performance.now() + LOADED_MS;
     while (!hasGoneOn && document.activeElement === canvas && performance.now() < until) {
-      const pages = [...canvas.querySelectorAll<HTMLElement>("[data-slot=page][tabindex]")];
-      pages
+      [...canvas.querySelectorAll<HTMLElement>(PLACES)]
         .find((page) => page.checkVisibility({ visibilityProperty: true }))
         ?.focus({ preventScroll: true });
       await wait(LOOK_MS);

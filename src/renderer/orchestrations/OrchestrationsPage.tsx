@@ -50,6 +50,7 @@ function Builder({
 }) {
   const locale = useLocale();
   const { id: workspaceId } = useWorkspace();
+  const { visit } = useRoute();
   const { orchestrations: api } = useWorkspaceBridge();
   const detail = useQuery({
     key: [ORCHESTRATIONS, "detail", orchestrationId],
@@ -70,7 +71,12 @@ function Builder({
     <div className="flex h-full min-h-0 flex-col">
       <AsyncView query={detail} errors={loadErrors}>
         {(data) => (
-          <ProductOrchestrationBuilderPage key={orchestrationId} detail={data} initialRunId={runId} />
+          <ProductOrchestrationBuilderPage
+            key={orchestrationId}
+            detail={data}
+            initialRunId={runId}
+            visit={visit}
+          />
         )}
       </AsyncView>
     </div>

@@ -136,6 +136,8 @@ interface BuilderProps {
   readonly detail: OrchestrationDetailData;
   /** Otherwise the latest run shows while it goes on. */
   readonly initialRunId?: string | undefined;
+  /** Grows each time that the page is opened for that run again. */
+  readonly visit: number;
 }
 
 /** Draws, configures, publishes and keeps one orchestration. */
@@ -144,7 +146,12 @@ export function ProductOrchestrationBuilderPage(props: BuilderProps) {
   return session && <Builder {...props} session={session} />;
 }
 
-function Builder({ detail, initialRunId, session }: BuilderProps & { readonly session: GraphSession }) {
+function Builder({
+  detail,
+  initialRunId,
+  visit,
+  session,
+}: BuilderProps & { readonly session: GraphSession }) {
   const t = useTranslate();
   const keepClearOfToasts = useTrackedShellElement();
   const { navigate, actorId, workspaceId } = useOrchestrationsScreen();
@@ -288,7 +295,15 @@ function Builder({ detail, initialRunId, session }: BuilderProps & { readonly se
           onPanelClose={() => setOpened(undefined)}
           onShowProblems={() => setPanel("problems")}
           templates={<StartTemplates session={session} />}
-          footer={<RunBar tools={runs.tools} canSteer={canEdit} onShowSteps={() => setPanel("runs")} />}
+          footer={
+            <RunBar
+              tools={runs.tools}
+              canSteer={canEdit}
+              openedRunId={initialRunId}
+              visit={visit}
+              onShowSteps={() => setPanel("runs")}
+            />
+          }
         />
       </RunsContext>
       {actions.dialogs}

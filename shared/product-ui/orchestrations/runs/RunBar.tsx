@@ -12,6 +12,7 @@ import SkipForward from "lucide-react/icons/skip-forward";
 import Square from "lucide-react/icons/square";
 import StepForward from "lucide-react/icons/step-forward";
 import X from "lucide-react/icons/x";
+import { useEffect, useEffectEvent } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -29,6 +30,7 @@ interface Matter {
   /** What it is about, and what can be skipped or tried again. */
   readonly nodeId?: string;
   readonly isFailure?: boolean;
+  readonly isQuestion?: boolean;
   /** What to do stands at its end. */
   readonly isLong?: boolean;
 }
@@ -76,6 +78,7 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
     return {
       text: t(`orchestration.run.${what}`, { name }),
       nodeId: waiting.nodeId,
+      isQuestion: isAsking,
       isLong: isAway,
     };
   }
@@ -89,6 +92,10 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
 interface RunBarProps {
   readonly tools: RunTools;
   readonly canSteer: boolean;
+  /** The run that the page was opened for, such as from a notification. */
+  readonly openedRunId: string | undefined;
+  /** Grows each time that it is opened for it again. */
+  readonly visit: number;
   readonly onShowSteps: () => void;
 }
 
@@ -152,14 +159,27 @@ function Controls({
 }
 
 /** Below the canvas: how the run stands, what it needs, and what can be done with it. */
-export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: RunBarProps) {
+export function RunBar({ tools, canSteer, openedRunId, visit, onShowSteps }: RunBarProps) {
+  const { monitor, steer } = tools;
   const t = useTranslate();
   const { canvas, view: editor } = useEditor();
   const runId = useStore(monitor.store, (state) => state.runId);
   const view = useStore(monitor.store, (state) => state.view);
   const failure = useStore(monitor.store, (state) => state.failure);
-  if (runId === undefined) return undefined;
   const matter = view && matterOf(view, t);
+  const openStep = (nodeId: string) => {
+    canvas.select([nodeId]);
+    editor.set({ isInspecting: true });
+  };
+  // Somebody comes to answer it.
+  const arrive = useEffectEvent(() => {
+    if (matter?.nodeId && matter.isQuestion) openStep(matter.nodeId);
+  });
+  const isLoaded = view !== undefined && view.runId === openedRunId;
+  useEffect(() => {
+    if (isLoaded) arrive();
+  }, [isLoaded, openedRunId, visit]);
+  if (runId === undefined) return undefined;
   const clamp = matter?.isLong ? "line-clamp-3" : "truncate";
   return (
     <section
@@ -172,11 +192,9 @@ export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: Run
         {matter?.nodeId ? (
           <button
             type="button"
+            data-slot={matter.isFailure && "run-failure"}
             className={cn("max-w-full rounded-sm text-left hover:underline", clamp)}
-            onClick={() => {
-              if (matter.nodeId) canvas.select([matter.nodeId]);
-              editor.set({ isInspecting: true });
-            }}
+            onClick={() => matter.nodeId && openStep(matter.nodeId)}
           >
             {matter.text}
           </button>

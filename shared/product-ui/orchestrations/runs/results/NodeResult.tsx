@@ -274,7 +274,11 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
         </Alert>
       )}
       {node.isShortened && <p className="text-sm text-muted">{t("orchestration.run.shortened")}</p>}
-      {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
+      {node.status === "WAITING" && (
+        <div data-slot="step-question" tabIndex={-1} className="outline-none empty:hidden">
+          <Waiting runId={runId} node={node} />
+        </div>
+      )}
       {isApproval && (
         <Badge dot tone={decision === "APPROVED" ? "success" : "warning"} className="justify-self-start">
           {t(`orchestration.variableLabel.${decision === "APPROVED" ? "approved" : "rejected"}`)}
