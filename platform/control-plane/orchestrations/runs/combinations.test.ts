@@ -550,7 +550,7 @@ const stories: Readonly<Record<string, Story>> = {
       Rate: ({ text }) => JSON.stringify(text.includes("Thank you!") ? { ok: true, why: "Fine" } : cold),
     },
     values: { input: "Farewell" },
-    says: { Send: /Dear Ann[^]*Thank you!/ },
+    says: { Send: /Dear Ann[^]*Thank you!$/ },
     result: "Good: true",
   },
   "by what a model has sorted something, and why, the next one still has that": {
@@ -691,6 +691,41 @@ const stories: Readonly<Record<string, Story>> = {
     answers: { "Legal?": perFile({ "b.txt": refused }) },
     values: three,
     files: { "Cheap?": ["a.txt", "b.txt", "c.txt"], Sign: ["a.txt", "c.txt"] },
+  },
+  "what somebody corrects in a called flow that decides for a loop goes on as they have corrected it": {
+    async flow({ publish, approval, agent }) {
+      const check = await publish(
+        {
+          begin: form,
+          ok: approval("Good?"),
+          say: ["output", { outputMode: "json", output_variables: [{ name: "isDone", value: true }] }],
+        },
+        [
+          ["begin", "ok"],
+          ["ok.approved", "say"],
+        ],
+      );
+      return [
+        {
+          form,
+          until: [
+            "loop",
+            { loop_mode: "CONDITION", exit_expression: `${ref("call", "out.isDone")} == true` },
+          ],
+          write: within("until", agent("Write")),
+          call: within("until", ["orchestration", check]),
+          send: agent("Send"),
+        },
+        [
+          ["form", "until"],
+          ["write", "call"],
+          ["until", "send"],
+        ],
+      ];
+    },
+    answers: { Write: { text: "Ready", files: ["offer.txt"] }, "Good?": { files: ["offer.txt: new"] } },
+    values: { input: "An offer" },
+    files: { Send: ["offer.txt: new"] },
   },
   "what comes to a loop over languages is what each turn works on": {
     flow: ({ agent, model, ask }) => [

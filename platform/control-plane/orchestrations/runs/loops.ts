@@ -15,7 +15,7 @@ import { findFile } from "../../files/fileStore.ts";
 import { DECIDING, isApproval, NodeFailure, type NodeContext } from "./component.ts";
 import { fileIdsIn } from "./components/files.ts";
 import { referenceReader, type Frame } from "./context.ts";
-import { isNotice, JUDGING } from "./parcels/handingOn.ts";
+import { isNotice } from "./parcels/handingOn.ts";
 import { endOf, isPersons, turnsOf } from "./parcels/turns.ts";
 import type { LiveRun } from "./liveRun.ts";
 import { lastAnswers } from "./outputs.ts";
@@ -113,11 +113,10 @@ function givenBy(
 ): unknown {
   const { plan, plane } = live;
   const nodes = ends.flatMap(({ nodeId }) => plan.byId.get(nodeId) ?? []);
-  const isJudged = nodes.length > 0 && nodes.every((node) => JUDGING.includes(node.componentKey));
   const isPassed = nodes.every(
     (node) =>
       (DECIDING.includes(node.componentKey) ||
-        JUDGING.includes(node.componentKey) ||
+        parcels.some(({ verdicts = [] }) => verdicts.length > 0) ||
         isApproval({ config: plan.settingsOf(node) }) ||
         isNotice(plan, node)) &&
       !parcels.some(({ madeBy }) => madeBy === node.id),
@@ -141,7 +140,7 @@ function givenBy(
   const said = trimText(textFor("asked", value, true));
   // What an earlier loop has given says that itself.
   const remarks = parcels
-    .flatMap(({ remarks: each = [] }) => (isAlone && !isJudged ? [] : each))
+    .flatMap(({ remarks: each = [] }) => (isAlone ? [] : each))
     .filter((remark) => !said.includes(remark));
   const text = joinTexts(live.content, [...new Set([said, ...remarks])].filter(isFilledText));
   const given = remarks.length > 0 ? text : value;

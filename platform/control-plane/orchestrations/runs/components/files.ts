@@ -178,6 +178,12 @@ export function withNewer<Thing extends Belongings>(
   return { ...(JSON.parse(named) as Thing), files: newFiles };
 }
 
+/** What those who were asked on the way have attached. */
+export const attachedIn = (
+  { plane }: { readonly plane: ControlPlane },
+  ...things: readonly Belongings[]
+): string[] => filesFor(FOR_DECISIONS, things).filter((id) => isAttached(findFile(plane, id)));
+
 /**
  * Values with what people have corrected on the way to a step, also where that names an earlier one. Where it names the
  * correction, too, it is to compare them.
@@ -190,9 +196,7 @@ export function correctedIn(
   let known: readonly string[] | undefined;
   const corrections = () => {
     const own = named.flatMap((each) => fileIdsIn(each));
-    return filesFor(FOR_DECISIONS, parcels).filter(
-      (id) => !own.includes(id) && isAttached(findFile(plane, id)),
-    );
+    return attachedIn({ plane }, ...parcels).filter((id) => !own.includes(id));
   };
   return (value) => {
     known ??= corrections();

@@ -2,7 +2,6 @@ import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { labelledText } from "@corvane/client-sdk/text/textBetween.ts";
 import {
   isFilledText,
@@ -38,7 +37,7 @@ import { refusedText } from "../texts.ts";
 export const GIVING: readonly string[] = ["native.output", "native.end"];
 /** What they are asked to sort goes on with what they say of it. */
 const SORTING = ["native.llm", "native.ai-worker", "native.digital-employee"];
-export const JUDGING = [...SORTING, "native.squad", "native.orchestration"];
+const JUDGING = [...SORTING, "native.squad", "native.orchestration"];
 /** "Complaint", or "Urgent: 8 of 10". More than that says itself what it is about. */
 const MAX_SORT_LENGTH = 60;
 /** Of a file, as somebody reads it who remarks on it. Its link says little. */
@@ -136,9 +135,6 @@ function isSorted(plan: RunPlan, node: GraphNode): boolean {
 const isWritten = ({ byId }: RunPlan, id: string): boolean =>
   ANSWERING.includes(byId.get(id)?.componentKey ?? "");
 
-/** Others may still read it as data. */
-const quoted = (said: string): string => (looksLikeJson(said) ? `\`\`\`json\n${said}\n\`\`\`` : said);
-
 /**
  * What a step says of that which others have written in the same turn, so that the loop goes on until it is good enough.
  * As with an approval, that itself goes on.
@@ -161,7 +157,7 @@ export function verdictOf(
   )
     return undefined;
   const said = valueText(valueAt(out, "text") ?? out);
-  return said.length <= lengthOfVerdict(came) ? quoted(said) : undefined;
+  return said.length <= lengthOfVerdict(came) ? said : undefined;
 }
 
 /** What somebody has answered. With a remark or a corrected file, they decide on what others have made. */

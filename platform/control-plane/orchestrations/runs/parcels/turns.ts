@@ -131,6 +131,7 @@ function withAttempt(situation: RunSituation, parcel: Parcel, last: Parcel): Par
   const label = createTranslator(situation.run.locale)("orchestration.run.lastAttempt");
   const attempt = {
     ...packed([last]),
+    verdicts: packed(said).verdicts,
     about: [],
     madeBy: ATTEMPT,
     value: joinTexts(situation.content, [label, ...filled]),
