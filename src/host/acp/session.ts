@@ -95,6 +95,10 @@ export class AcpStdioSession implements AgentSessionHandle {
     return keptCommands(this.#session, sessionId, stop);
   }
 
+  async isAsSet(): Promise<boolean> {
+    return (await this.#session.options.isAsSet?.()) ?? true;
+  }
+
   prepareTurn(): Promise<void> {
     return prepareTurn(this.#session);
   }

@@ -27,6 +27,8 @@ export interface AcpSessionOptions {
   readonly platform: NodeJS.Platform;
   /** The budget of all requests that open the session. */
   readonly startupAttemptTimeoutMs?: number;
+  /** Whether a session that opens now would get the same settings. */
+  readonly isAsSet?: () => Promise<boolean>;
 }
 
 /** A client request still awaiting the agent's response. */

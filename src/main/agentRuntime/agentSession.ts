@@ -20,6 +20,8 @@ export interface AgentSessionHandle {
   readonly supportsAssistantConversation: boolean;
   /** A formal run waits for the user, and only this session can resume it. */
   readonly holdsPausedRuns?: boolean;
+  /** Whether the workspace's settings for agents are still those that it was opened with. */
+  isAsSet(): Promise<boolean>;
   /** Waits until the place where the agent works is ready. */
   prepareTurn(): Promise<void>;
   prompt(text: string, options: PromptOptions): Promise<PromptTurnResult>;

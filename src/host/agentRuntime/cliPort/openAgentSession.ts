@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { modelSettings } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import { isAcpRefusal } from "../../../main/workbench/sessions/workbenchFailures.ts";
+import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import { AcpStdioSession } from "../../acp/session.ts";
 import { runtimeSessionEnvironment } from "../../acp/sessionEnvironment.ts";
 import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
@@ -36,7 +38,11 @@ interface PreparedSession {
   readonly environment: Environment;
   readonly mcpServers: readonly object[];
   readonly cloudSandbox: CloudSandboxLease | undefined;
+  readonly isAsSet: () => Promise<boolean>;
 }
+
+/** The user waits for the answer. */
+const SETTINGS_TIMEOUT_MS = 1000;
 
 async function resolveMcpServers(
   { mcpResolver }: AgenticCliOptions,
@@ -79,7 +85,8 @@ async function prepare(
   const configured = await resolveMcpServers(options, request);
   const cloudSandbox = await leaseCloudSandbox(options, request);
   if (cloudSandbox) resources.hold(cloudSandbox);
-  const settings = workspaceSettings(request, cloudSandbox?.workingDirectory, options);
+  const readSettings = () => workspaceSettings(request, cloudSandbox?.workingDirectory, options);
+  const settings = readSettings();
   const opening = openWorkspaceModelGateway(options, request).then((lease) => lease && resources.hold(lease));
   // The one must not open anything after the other has failed, and all that is held was given back.
   await Promise.allSettled([settings, opening]);
@@ -87,7 +94,14 @@ async function prepare(
   const lease = await opening;
   if (lease && request.model) Object.assign(environment, modelSettings(request.model, lease));
   const mcpServers = cloudSandbox ? [...configured, cloudSandbox.server] : configured;
-  return { environment, mcpServers, cloudSandbox };
+  const isAsSet = async () => isDeepStrictEqual(await readSettings(), await settings);
+  return {
+    environment,
+    mcpServers,
+    cloudSandbox,
+    // Without the network, what was known last holds.
+    isAsSet: () => withTimeout(isAsSet(), SETTINGS_TIMEOUT_MS, "TIMEOUT").catch(() => true),
+  };
 }
 
 export interface AgentSessionOpening {
@@ -100,7 +114,7 @@ export interface AgentSessionOpening {
 
 async function openVerified(
   { options, tools, executable, request }: AgentSessionOpening,
-  { environment, mcpServers, cloudSandbox }: PreparedSession,
+  { environment, mcpServers, cloudSandbox, isAsSet }: PreparedSession,
   resources: SessionResources,
 ): Promise<AcpStdioSession> {
   const { cwd, loadSessionId, signal } = request;
@@ -112,7 +126,10 @@ async function openVerified(
     return isDelivered && resources.close();
   };
   const executionHost = agentExecutionHost(tools, request, cloudSandbox, options.application.environment);
-  const session = new AcpStdioSession(child, onEnded, executionHost, acpSessionOptions(options));
+  const session = new AcpStdioSession(child, onEnded, executionHost, {
+    ...acpSessionOptions(options),
+    isAsSet,
+  });
   const stop = () => void session.abort();
   signal?.addEventListener("abort", stop);
   try {

@@ -73,12 +73,13 @@ test("a session receives its directory, model and workspace policy", async () =>
     ensureReady: () => Promise.resolve(),
     close: vi.fn(() => Promise.resolve()),
   };
+  const stepPolicy = vi.fn(() => Promise.resolve({ steps: 3 }));
   const port = await createPort({
     runtimeHost,
     workspaceModelGateway: { open: () => Promise.resolve(gateway) },
     cloudSandbox: { mcpServer: () => Promise.resolve(sandbox) },
     mcpResolver: { resolveMcpServers: (_, ids) => Promise.resolve(ids.map((name) => ({ name }) as never)) },
-    agentRuntimeStepPolicy: { resolve: () => Promise.resolve({ steps: 3 }) },
+    agentRuntimeStepPolicy: { resolve: stepPolicy },
   });
   const verifiedCli = await authorize(port);
   const next = runtimeHost.nextAgent();
@@ -125,6 +126,12 @@ test("a session receives its directory, model and workspace policy", async () =>
       },
     },
   });
+
+  expect(await session.isAsSet()).toBe(true);
+  stepPolicy.mockResolvedValueOnce({ steps: 4 });
+  expect(await session.isAsSet()).toBe(false);
+  stepPolicy.mockRejectedValueOnce(new Error("offline"));
+  expect(await session.isAsSet()).toBe(true);
 
   expect(gateway.close).not.toHaveBeenCalled();
   agent.end(0);

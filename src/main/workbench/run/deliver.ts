@@ -84,11 +84,15 @@ export async function deliverToResident(
     isAlive(resident) &&
     !isBusy(resident) &&
     !(await renewCloudLease(resident));
-  const previous = await reloadForResume(engine, submission);
+  const [previous, isAsSet] = await Promise.all([
+    reloadForResume(engine, submission),
+    // Only this session can resume such runs.
+    isLeaseLost || !isAlive(resident) || resident.handle.holdsPausedRuns || resident.handle.isAsSet(),
+  ]);
   if (!isActive(engine, resident)) return undefined;
   if (isBusy(resident) && (resident.detached || !resident.closing || hasTurn(resident)))
     throw sessionRunning();
-  if (!isLeaseLost && isReusable(resident, submission, previous))
+  if (!isLeaseLost && isAsSet && isReusable(resident, submission, previous))
     return continueResidentSession(engine, resident, submission, previous);
   await closeResidentSession(engine, resident);
   return undefined;

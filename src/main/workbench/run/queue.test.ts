@@ -167,6 +167,16 @@ test("steering with another model ends the turn and loads the runtime session ag
   ]);
 });
 
+test("after a change of the workspace's settings, the next message loads the runtime session again", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  turn.end();
+  await w.until("completed");
+  turn.agent.isAsSet = async () => false;
+  await w.send("search again", { resumeSessionId: "s1", sessionId: undefined });
+  expect([turn.agent.isClosed, w.agents[1]?.request.loadSessionId]).toEqual([true, "agent-1"]);
+});
+
 test("a queued follow-up has left the queue before the runtime gets it", async () => {
   const { w, turn } = await followUp({ kind: "queue" });
   expect(w.saved.get("s1")?.queuedMessages).toHaveLength(1);

@@ -90,6 +90,7 @@ export class FakeAgentSession implements AgentSessionHandle {
     this.received.push(policy);
   }
 
+  isAsSet = async (): Promise<boolean> => true;
   prepareTurn = async (): Promise<void> => undefined;
   setTodayHomeTurnToken = (): boolean => false;
 }
