@@ -2,7 +2,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import type { WaitingNotice } from "./services.ts";
+import { COMPUTER_NOTES, type WaitingNotice } from "./services.ts";
 import { REQUESTS } from "./waitingNotices.ts";
 
 const MAX_ASKED_LENGTH = 500;
@@ -21,7 +21,8 @@ interface ChatNotice extends WaitingNotice {
 export function notifyInChat(plane: ControlPlane, notice: ChatNotice): void {
   const { workspaceId, requesterId, agent, subject, target, about, body = "", key, locale } = notice;
   // A step stands as it would be taken.
-  const isPlain = about === "approval" || about === "computer";
+  const note = COMPUTER_NOTES.get(about);
+  const isPlain = about === "approval" || note !== undefined;
   const asked = (isPlain ? body : textExcerpt(body, "markdown")).slice(0, MAX_ASKED_LENGTH).toWellFormed();
   plane.service(notifier).notify({
     workspaceId,
@@ -30,7 +31,7 @@ export function notifyInChat(plane: ControlPlane, notice: ChatNotice): void {
     source: "CHAT",
     title: (translate) =>
       translate(`workItems.notifications.${about}`, { name: agent, item: subject, computer: body }),
-    body: about === "computer" ? (translate) => translate("executionStatus.onlyThere") : asked,
+    body: note ? (translate) => translate(note) : asked,
     ...(locale && { fallbackLocale: locale }),
     target,
     context: { type: "CHAT", desktopEligible: false },

@@ -9,6 +9,7 @@ import { workItemRecords } from "../workItems/services.ts";
 import { actAs } from "./queue.ts";
 import type { ExecutionTask } from "./services.ts";
 import { startTestRunner } from "./testing/runner.ts";
+import { createHindranceLooks } from "./waitingNotices.ts";
 
 /** Somebody's computers in the office and at home. What they order is queued for the office. */
 async function startTwoComputers() {
@@ -127,6 +128,41 @@ test("what another computer can't do, or would do twice, waits for its own and n
   setReadiness("READY");
   expect(await office.claim()).toMatchObject({ attemptId: acted, resume: { sessionId: "s1" } });
   expect(open()).toEqual([]);
+});
+
+test("whoever is at a computer hears that what they have ordered can't begin there, or waits for another one", async () => {
+  const { office, home, order, setReadiness } = await startTwoComputers();
+  const { plane } = office;
+  const look = createHindranceLooks(plane);
+  const told = (looks: number) => {
+    for (let count = 0; count < looks; count += 1) look();
+    return plane.sql.all`SELECT title FROM notifications WHERE completed = 0`.map(({ title }) =>
+      String(title),
+    );
+  };
+  order({ isRuntimeChosen: true });
+  const setSlots = (slots: number) =>
+    plane.sql.run`UPDATE runtime_registrations SET readiness = 'READY', available_slots = ${slots}`;
+  setSlots(0);
+  expect(told(9)).toEqual([]);
+  // It was only starting.
+  setSlots(4);
+  expect(told(1)).toEqual([]);
+  setSlots(0);
+  expect(told(9)).toEqual([]);
+  expect(told(5)).toEqual([expect.stringMatching(/^Analyst can't begin on “Office”: /)]);
+  await office.run();
+  expect(told(0)).toEqual([]);
+
+  order({ isRuntimeChosen: true });
+  order({ isUnwatched: true, isRuntimeChosen: true });
+  setReadiness("DRAINED");
+  expect(told(20)).toEqual([expect.stringMatching(/^Analyst waits for “Office”, which is off: /)]);
+  // With the lid closed, nobody is there to do anything about it.
+  plane.sql.run`DELETE FROM notifications`;
+  plane.sql.run`UPDATE runtime_registrations SET readiness = 'DRAINED'`;
+  order({ runtimeId: home.runtimeId });
+  expect(told(20)).toEqual([]);
 });
 
 test("an agent that was interrupted goes on where it was if its computer only starts anew", async () => {

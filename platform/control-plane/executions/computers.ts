@@ -12,7 +12,7 @@ import { runtimeRegistry, type RuntimeRegistration } from "../runtimeIdentity/se
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { executionQueue, executionResources } from "./services.ts";
 import { selectExecutions, taskOf, type Execution } from "./store.ts";
-import { beginAnew, mayHaveActed } from "./transitions.ts";
+import { beginAnew, isAnotherOn, mayHaveActed } from "./transitions.ts";
 
 /**
  * What agents do in the background belongs to a member, not to a computer: what waits for one that is off is done by
@@ -118,4 +118,34 @@ export function awaitedComputer(plane: ControlPlane, execution: Execution): stri
     return undefined;
   if (computersFor(plane, execution).length > 0) return undefined;
   return plane.service(runtimeRegistry).latest(runtimeId)?.displayName;
+}
+
+/** Why a queued execution hasn't begun. */
+export function queueReasonOf(plane: ControlPlane, execution: Execution): ExecutionRecord["queueReason"] {
+  if (execution.record.state !== "QUEUED") return undefined;
+  if (execution.control.waitsFor) return "WORK_ITEM_PREDECESSOR_ACTIVE";
+  if (execution.record.executionBackend === "CLOUD_SANDBOX") return undefined;
+  const computers = computersFor(plane, execution);
+  if (computers.length === 0) return "TARGET_OFFLINE";
+  const ready = computers.filter(({ readiness }) => readiness === "READY");
+  if (ready.some(({ availableSlots }) => availableSlots !== 0)) return undefined;
+  // Without a run of its own it isn't busy: its host program is off, or can't start.
+  const ids = JSON.stringify(ready.map(({ logicalRuntimeId }) => logicalRuntimeId));
+  const isAtWork = plane.sql.get`SELECT 1 FROM executions INDEXED BY executions_of_lease
+    WHERE lease_id IS NOT NULL AND runtime_id IN (SELECT value FROM json_each(${ids}))`;
+  return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
+}
+
+/** What keeps it from beginning although its requester is at a computer, and may be able to do something about that. */
+export function hindranceOf(
+  plane: ControlPlane,
+  execution: Execution,
+): { readonly about: "computer" | "unready"; readonly body: string } | undefined {
+  const reason = queueReasonOf(plane, execution);
+  const own = plane.service(runtimeRegistry).latest(execution.record.runtimeId);
+  if (!own || (reason !== "TARGET_OFFLINE" && reason !== "TARGET_NOT_READY")) return undefined;
+  const [unready = own] = computersFor(plane, execution);
+  if (reason === "TARGET_NOT_READY" || own.readiness === "CAPABILITY_MISSING")
+    return { about: "unready", body: unready.displayName };
+  return isAnotherOn(plane, execution.record) ? { about: "computer", body: own.displayName } : undefined;
 }

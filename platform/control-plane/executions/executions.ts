@@ -16,7 +16,7 @@ import { provide, serviceKey } from "../services.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
 import { pageByCursor, parseCount } from "../storage/paging.ts";
 import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
-import { computersFor } from "./computers.ts";
+import { queueReasonOf } from "./computers.ts";
 import { enqueueDirect } from "./directExecution.ts";
 import { Downtime, downtimeMigrations } from "./downtime.ts";
 import { forgetNoted, forgottenExecutionsMigration } from "./forgetting.ts";
@@ -35,9 +35,10 @@ import {
   selectExecutions,
 } from "./store.ts";
 import { stopForFormerMembers, timeOutOverdue } from "./transitions.ts";
-import { tellOfPause, tellRequester } from "./waitingNotices.ts";
+import { createHindranceLooks, tellOfPause, tellRequester } from "./waitingNotices.ts";
 
 const SWEEP_INTERVAL_MS = 1000;
+const HINDRANCE_LOOK_MS = 60_000;
 const MAX_LISTED = 1000;
 
 const downtimeKeeper = serviceKey<Downtime>("downtime keeper");
@@ -59,28 +60,13 @@ function startSweeping(plane: ControlPlane) {
     hasMemberLeft = false;
     forgetNoted(plane);
   });
+  const stopLooking = runPeriodically(HINDRANCE_LOOK_MS, createHindranceLooks(plane));
   return async () => {
     stopped.abort();
     unsubscribe();
-    await stop();
+    await Promise.all([stop(), stopLooking()]);
     keeper.store();
   };
-}
-
-function queueReasonOf(plane: ControlPlane, { id, state }: ExecutionRecord): ExecutionRecord["queueReason"] {
-  if (state !== "QUEUED") return undefined;
-  const execution = requireExecution(plane, id);
-  if (execution.control.waitsFor) return "WORK_ITEM_PREDECESSOR_ACTIVE";
-  if (execution.record.executionBackend === "CLOUD_SANDBOX") return undefined;
-  const computers = computersFor(plane, execution);
-  if (computers.length === 0) return "TARGET_OFFLINE";
-  const ready = computers.filter(({ readiness }) => readiness === "READY");
-  if (ready.some(({ availableSlots }) => availableSlots !== 0)) return undefined;
-  // Without a run of its own it isn't busy: its host program is off, or can't start.
-  const ids = JSON.stringify(ready.map(({ logicalRuntimeId }) => logicalRuntimeId));
-  const isAtWork = plane.sql.get`SELECT 1 FROM executions INDEXED BY executions_of_lease
-    WHERE lease_id IS NOT NULL AND runtime_id IN (SELECT value FROM json_each(${ids}))`;
-  return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
 }
 
 /** What only the reader's own executions say. */
@@ -105,7 +91,7 @@ function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
   return {
     ...record,
     ...(dueAt !== null && { queueExpiresAt: isoTime(dueAt) }),
-    queueReason: queueReasonOf(plane, record),
+    queueReason: queueReasonOf(plane, requireExecution(plane, record.id)),
   };
 }
 
@@ -198,7 +184,11 @@ export const executions = controlPlaneModule({
       getExecutionV1(caller, tenantId, attemptId) {
         const { record } = requireVisible(plane, caller, tenantId, attemptId);
         const computer = computerNames(plane, caller, record.workspaceId)(record);
-        return { ...record, ...computer, queueReason: queueReasonOf(plane, record) };
+        return {
+          ...record,
+          ...computer,
+          queueReason: queueReasonOf(plane, requireExecution(plane, record.id)),
+        };
       },
 
       listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {

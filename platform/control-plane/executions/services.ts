@@ -313,12 +313,18 @@ export const downtime = serviceKey<() => number>("downtime");
 export const downtimeObservers = serviceKey<(lostMs: number) => void>("downtimeObservers");
 
 export interface WaitingNotice {
-  /** A "review" is left to administrators. Of a "computer" it has been answered, but that is off. */
-  readonly about: "approval" | "review" | "question" | "stopped" | "computer" | "failed";
+  /** A "review" is left to administrators. It waits for a "computer" that is off, or is on, but "unready" for agents. */
+  readonly about: "approval" | "review" | "question" | "stopped" | "computer" | "unready" | "failed";
   /** What it asks, in its own words, the step that it wants to take, the computer's name, or why it has failed. */
   readonly body: string | undefined;
   readonly key: string;
 }
+
+/** What stands below notices whose body is a computer's name. */
+export const COMPUTER_NOTES = new Map<string, "executionStatus.onlyThere" | "executionStatus.unready">([
+  ["computer", "executionStatus.onlyThere"],
+  ["unready", "executionStatus.unready"],
+]);
 
 /** Notifies an execution's requester, with what opens it. `waitingNotices.ts` says for each source who does that. */
 export type TellRequester = (execution: ExecutionRecord, notice: WaitingNotice) => void;

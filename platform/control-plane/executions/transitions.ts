@@ -301,7 +301,10 @@ export function renewLease(plane: ControlPlane, execution: Execution & { readonl
 }
 
 /** Whether it waits for one computer of its requester while another is on. */
-const isAnotherOn = (plane: ControlPlane, { id, workspaceId, requesterId }: Execution["record"]): boolean =>
+export const isAnotherOn = (
+  plane: ControlPlane,
+  { id, workspaceId, requesterId }: Execution["record"],
+): boolean =>
   plane.service(executionQueue).awaitedComputer(id) !== undefined &&
   plane.service(runtimeRegistry).list(workspaceId, requesterId)[0]?.readiness === "READY";
 

@@ -10,7 +10,9 @@ import { executionStatusMessages } from "@corvane/localization/messages/executio
 import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import type { ServiceKey } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
 import { displayNameOf } from "./access.ts";
+import { hindranceOf } from "./computers.ts";
 import { isReviewed, pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import {
@@ -23,6 +25,7 @@ import {
   type TellRequester,
   type WaitingNotice,
 } from "./services.ts";
+import { selectExecutions, taskOf } from "./store.ts";
 
 interface Place {
   readonly tell: ServiceKey<TellRequester>;
@@ -57,6 +60,7 @@ export const REQUESTS: Readonly<Record<WaitingNotice["about"], AgentRequest | un
   question: "ANSWER",
   stopped: "ANSWER",
   computer: undefined,
+  unready: undefined,
   failed: "FAILURE",
 };
 
@@ -130,4 +134,33 @@ export function tellRequester(
       plane.service(notifier).complete(workspaceId, key);
   const notice = currentNotice(plane, execution, previous);
   if (notice) plane.service(place.tell)(execution, { ...notice, key: keyPrefix + version });
+}
+
+/** Looks come once a minute. After a sleep or an update, what agents need takes a while to start. */
+const LOOKS_BEFORE_NOTICE = 10;
+
+/**
+ * What people have ordered waits for days. While they are at a computer themselves, they are told once that something
+ * there keeps it from beginning. Call it once a minute.
+ */
+export function createHindranceLooks(plane: ControlPlane): () => void {
+  let looks = new Map<string, number>();
+  return () => {
+    const hindered = new Map<string, number>();
+    for (const execution of selectExecutions(plane, fragment`due_at IS NOT NULL AND state = 'QUEUED'`)) {
+      const { record } = execution;
+      const place = placeOf(record);
+      const { isUnwatched, asksForLogins } = taskOf(plane, record.id);
+      // Of what a schedule has begun, its automation or flow tells.
+      if (!place || (isUnwatched && !asksForLogins)) continue;
+      const hindrance = hindranceOf(plane, execution);
+      if (!hindrance) continue;
+      const count = (looks.get(record.id) ?? 0) + 1;
+      hindered.set(record.id, count);
+      if (count !== LOOKS_BEFORE_NOTICE) continue;
+      const key = keyPrefixOf(place, record) + record.version;
+      plane.transaction(() => plane.service(place.tell)(record, { ...hindrance, key }));
+    }
+    looks = hindered;
+  };
 }

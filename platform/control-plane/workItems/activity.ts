@@ -7,6 +7,7 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineEntry, WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { COMPUTER_NOTES } from "../executions/services.ts";
 import { newId } from "../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
@@ -178,6 +179,7 @@ const NOTIFICATION_KINDS = {
   rejected: "SUBSCRIPTION",
   review: "EXECUTION",
   stopped: "EXECUTION",
+  unready: "EXECUTION",
 } as const satisfies Record<string, NotificationKind>;
 
 const notificationBody = (body: string, kind: TextKind): string => excerpt(textExcerpt(body, kind));
@@ -229,7 +231,8 @@ export function notify(
     body(translate) {
       // A step stands as it would be taken.
       if (about === "approval") return excerpt(body);
-      if (about === "computer") return translate("executionStatus.onlyThere");
+      const note = COMPUTER_NOTES.get(about);
+      if (note) return translate(note);
       if (about !== "review") return notificationBody(body, bodyKind);
       const names = namesOf(plane, item, reviewerIds);
       return excerpt(`${translate("workItems.notifications.reviewers", { names })}\n${body}`);

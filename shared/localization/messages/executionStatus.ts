@@ -224,6 +224,12 @@ export const executionStatusMessages = defineMessages({
     "すでにそのコンピューターで作業を始めているか、そこにしかないものを必要としています。電源を入れると続行します。",
     "이미 그 컴퓨터에서 작업을 시작했거나 그 컴퓨터에만 있는 것이 필요합니다. 컴퓨터를 켜면 계속합니다.",
   ],
+  "executionStatus.unready": [
+    "那台电脑已开启，但运行智能体的本机服务没有就绪。那里的“运行时”页面会说明原因。恢复后会自动开始。",
+    "That computer is on, but the host program that runs agents isn't ready. “Runtimes” there says why. The work begins by itself after that.",
+    "そのコンピューターは起動していますが、エージェントを実行するホストプログラムの準備ができていません。理由はそこの「ランタイム」で確認できます。解決すると自動的に開始します。",
+    "그 컴퓨터는 켜져 있지만 에이전트를 실행하는 호스트 프로그램이 준비되지 않았습니다. 이유는 그 컴퓨터의 “런타임”에서 볼 수 있습니다. 해결되면 자동으로 시작합니다.",
+  ],
   "executionStatus.restarted": [
     "执行被中断，正在重新开始。",
     "The execution was interrupted and is starting over.",

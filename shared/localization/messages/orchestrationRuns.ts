@@ -68,6 +68,12 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」の {agent} は「{computer}」がオンラインになるのを待っています",
     "흐름 “{name}”에서 {agent}이(가) 꺼져 있는 “{computer}”을(를) 기다립니다",
   ],
+  "orchestration.runNotification.agent.unready": [
+    "流程“{name}”中的 {agent} 无法在“{computer}”上开始",
+    "In the flow “{name}”, {agent} can't begin on “{computer}”",
+    "フロー「{name}」の {agent} は「{computer}」で開始できません",
+    "흐름 “{name}”에서 {agent}이(가) “{computer}”에서 시작할 수 없습니다",
+  ],
   "orchestration.runNotification.agent.question": [
     "流程“{name}”中的 {agent} 有问题要问你",
     "{agent} has a question in the flow “{name}”",

@@ -67,6 +67,12 @@ export const workItemNoticeMessages = defineMessages({
     "{name} は「{computer}」がオンラインになるのを待っています：{item}",
     "{name}이(가) 꺼져 있는 “{computer}”을(를) 기다립니다: {item}",
   ],
+  "workItems.notifications.unready": [
+    "{name} 无法在“{computer}”上开始：{item}",
+    "{name} can't begin on “{computer}”: {item}",
+    "{name} は「{computer}」で開始できません：{item}",
+    "{name}이(가) “{computer}”에서 시작할 수 없습니다: {item}",
+  ],
   "workItems.notifications.failed": [
     "{name} 未能完成 {item}",
     "{name} could not finish {item}",

@@ -10,7 +10,7 @@ import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
-import { wasComputerOff, type WaitingNotice } from "../../executions/services.ts";
+import { COMPUTER_NOTES, wasComputerOff, type WaitingNotice } from "../../executions/services.ts";
 import { REQUESTS } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -109,7 +109,8 @@ export const notifyOfAgent =
     });
     const node = nodes.find((each) => each.id === step?.nodeId);
     // A step stands as it would be taken.
-    const asked = (about === "approval" || about === "computer" ? body : textExcerpt(body, "markdown"))
+    const note = COMPUTER_NOTES.get(about);
+    const asked = (about === "approval" || note ? body : textExcerpt(body, "markdown"))
       .slice(0, MAX_ASKED_LENGTH)
       .toWellFormed();
     plane.service(notifier).notify({
@@ -126,7 +127,7 @@ export const notifyOfAgent =
         }),
       body: (translate) => {
         const name = node ? nodeName(node, nodes, translate) : "";
-        const reason = about === "computer" ? translate("executionStatus.onlyThere") : asked;
+        const reason = note ? translate(note) : asked;
         return name && reason
           ? translate("orchestration.runNotification.step", { step: name, reason })
           : name || reason;
