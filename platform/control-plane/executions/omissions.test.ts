@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
+import { CONNECTOR_START_ACTION, OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { englishOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { expect, test } from "vitest";
 import { unattended } from "./services.ts";
@@ -73,3 +73,23 @@ test("whoever could let it use their logins reads that it needed them", async ()
     { reason: "UNATTENDED", tool: "mcp__bank__read_balance", count: 1, needsLogins: true },
   ]);
 });
+
+test.for([
+  [true, "TOOL_CONNECTOR_SIGN_IN", ["CONNECTOR_AWAY"]],
+  // It may only be slow.
+  [true, "TOOL_CONNECTOR_TIMEOUT", []],
+  // Whoever has asked reads the answer.
+  [false, "TOOL_CONNECTOR_SIGN_IN", []],
+] as const)(
+  "an agent that did without a connector while nobody was there has not done all; unwatched: %s, %s",
+  async ([isUnwatched, code, reasons]) => {
+    const { enqueue, run, report, queue } = await startTestRunner();
+    const id = enqueue({ isUnwatched });
+    const messages = [refusal(CONNECTOR_START_ACTION, code)];
+    await report(await run(), 1, {
+      messages,
+      outcome: { type: "SUCCEEDED", response: "The report is ready" },
+    });
+    expect(queue.result(id).omissions.map(({ reason }) => reason)).toEqual(reasons);
+  },
+);

@@ -1,9 +1,11 @@
 import {
+  CONNECTOR_START_ACTION,
   FILE_DELIVERY,
   OWN_LOGINS_ACTION,
   type ApprovalRecord,
 } from "@corvane/client-sdk/executions/records.ts";
 import {
+  ABSENCE_CODES,
   noteOmission,
   omissionTexts,
   REFUSAL_CODES,
@@ -24,10 +26,19 @@ const lacksFiles = ({ sql }: ControlPlane, { record: { id } }: Execution): boole
     WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT' AND tool = ${FILE_DELIVERY}
       AND CASE WHEN json_valid(content) THEN content ->> 'status' END = 'failed'` !== undefined;
 
+/** Whoever waits for an answer reads it there. Night after night, nobody might notice. */
+const lacksConnector = (plane: ControlPlane, { record: { id } }: Execution): boolean =>
+  taskOf(plane, id).isUnwatched === true &&
+  plane.sql.get`SELECT 1 FROM execution_messages
+    WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT' AND tool = ${CONNECTOR_START_ACTION}
+      AND CASE WHEN json_valid(content) THEN content ->> 'errorCode' END IN (SELECT value FROM json_each(${JSON.stringify(ABSENCE_CODES)}))` !==
+    undefined;
+
 /** What an execution was refused or could not deliver. */
 export const omissionsOf = (plane: ControlPlane, execution: Execution): Omission[] => [
   ...withheldSteps(plane, execution),
   ...untakenSteps(plane, execution),
+  ...(lacksConnector(plane, execution) ? [{ reason: "CONNECTOR_AWAY" } as const] : []),
   ...(lacksFiles(plane, execution) ? [{ reason: "UNKNOWN" } as const] : []),
 ];
 

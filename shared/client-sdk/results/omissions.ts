@@ -1,6 +1,7 @@
 import { createFormatter, type Formatter } from "@corvane/localization/intl.ts";
 import { createTranslator, type Translate } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
+import { CONNECTOR_START_ACTION } from "../executions/records.ts";
 import { executionToolLabel, toToolCall } from "../executions/toolCalls.ts";
 import { count, line, mapped, uuid } from "../validation/schemas.ts";
 import { isOneOf, valueAt } from "../validation/values.ts";
@@ -12,6 +13,7 @@ const STEP_REASONS = ["NOT_TAKEN", "REFUSED", "UNANSWERED", "UNATTENDED"] as con
 export const OMISSION_REASONS = [
   ...STEP_REASONS,
   "ASKED_SINCE",
+  "CONNECTOR_AWAY",
   "DOCUMENT_CUT",
   "DRAFT_KEPT",
   "FIELD_EMPTY",
@@ -102,6 +104,18 @@ export function refusalIn(output: unknown): OmissionReason | undefined {
   const code = valueAt(output, "errorCode");
   return isOneOf(code, REFUSAL_CODES) ? REFUSALS[code] : undefined;
 }
+
+/** Of these, an agent gets no tools in the whole run. One that is only slow may still come. */
+export const ABSENCE_CODES: readonly ToolFailureCode[] = [
+  "TOOL_CONNECTOR_ENDED",
+  "TOOL_CONNECTOR_NOT_STARTED",
+  "TOOL_CONNECTOR_SIGN_IN",
+  "TOOL_CONNECTOR_UNAVAILABLE",
+];
+
+/** Whether an agent had to do without a connector, which its answer may not tell whoever wasn't there. */
+export const isAbsentConnector = (name: string | undefined, output: unknown): boolean =>
+  name === CONNECTOR_START_ACTION && isOneOf(valueAt(output, "errorCode"), ABSENCE_CODES);
 
 /** A sentence for each reason. */
 export function omissionTexts(

@@ -28,6 +28,12 @@ export const omissionMessages = defineMessages({
     "許可できる人がいなかったため、{count} 件の操作は実行されませんでした：{kinds}",
     "허용할 사람이 없어 단계 {count}개가 실행되지 않았습니다: {kinds}",
   ],
+  "omission.CONNECTOR_AWAY": [
+    "智能体的某个连接器无法使用，结果中没有来自它的内容。",
+    "One of the agent's connectors could not be used, so nothing from it is in the result.",
+    "エージェントのコネクタの 1 つを使用できなかったため、結果にはそこからの内容が含まれていません。",
+    "에이전트의 커넥터 중 하나를 사용할 수 없어 결과에 그 내용이 포함되지 않았습니다.",
+  ],
   "omission.DOCUMENT_CUT": [
     "只读取了较长文档的开头，后面还有内容。",
     "Only the beginning of a long document was read; there is more.",
