@@ -40,7 +40,16 @@ import {
   type WorkItem,
   type WorkItemChange,
 } from "./services.ts";
-import { currentTime, isRequest, loadItem, projectOf, requireItem, saveItem, selectItems } from "./store.ts";
+import {
+  currentTime,
+  isRequest,
+  isVisibleTo,
+  loadItem,
+  projectOf,
+  requireItem,
+  saveItem,
+  selectItems,
+} from "./store.ts";
 import { changedUserTexts } from "./userTexts.ts";
 import { workersSince } from "./workers.ts";
 
@@ -84,6 +93,15 @@ function requireParent(plane: ControlPlane, caller: WorkspaceCaller, id: string,
   }
 }
 
+const isClosed = ({ status }: Pick<WorkItem, "status">) => isOneOf(status, ["DONE", "CANCELLED"]);
+
+/** Somebody can't go on by themselves. */
+const isHandedBack = ({ status }: Pick<WorkItem, "status">) => isOneOf(status, ["IN_REVIEW", "BLOCKED"]);
+
+/** Whoever has asked for the work decides on it, unless they have moved it there themselves. */
+const deciderOf = (item: Pick<WorkItem, "status" | "createdBy">, actorId: string): string | undefined =>
+  isHandedBack(item) && item.createdBy !== actorId ? item.createdBy : undefined;
+
 /** The item with the change. Only what is new is validated, so that a member who has left blocks no edit. */
 function applyChange(
   plane: ControlPlane,
@@ -117,7 +135,7 @@ function applyChange(
     userTexts: changedUserTexts(item, next, change),
     assignees,
     conversationExecutorId: endsConversation ? undefined : conversationExecutorId,
-    deciderId: next.status === item.status ? item.deciderId : undefined,
+    deciderId: next.status === item.status ? item.deciderId : deciderOf(next, caller.actorId),
     updatedAt: currentTime(plane),
   };
   return present({ ...changed, workersSince: workersSince(item, changed, changed.updatedAt) });
@@ -160,14 +178,73 @@ function welcomeAssignees(
     .filter(({ type, id }) => type === "MEMBER" && !previous.some((each) => each.id === id))
     .map(({ id }) => id);
   for (const id of to) subscribeAutomatically(plane, item, id, "ASSIGNEE");
-  notify(plane, item, {
-    about: "assigned",
+  const notice = {
     by: callerActor(plane, caller),
-    to,
     body: item.description,
     bodyKind: descriptionTextKind(item),
     locale: caller.locale,
+  };
+  // An orchestration does nothing until these have answered.
+  const isAwaited = (id: string) => item.awaitedActorIds?.includes(id) ?? false;
+  notify(plane, item, { ...notice, about: "awaited", to: to.filter(isAwaited), always: true });
+  notify(plane, item, { ...notice, about: "assigned", to: to.filter((id) => !isAwaited(id)) });
+}
+
+/** Those who have worked on it, or have asked for it, learn whose turn it is. */
+function tellOfTurn(plane: ControlPlane, caller: WorkspaceCaller, previous: WorkItem, item: WorkItem): void {
+  if (!isHandedBack(item) && !isHandedBack(previous) && !isClosed(previous)) return;
+  const involved = [item.createdBy, ...previous.assignees.map(({ id }) => id)];
+  notify(plane, item, {
+    about: "moved",
+    by: callerActor(plane, caller),
+    to: subscriberIds(plane, item).filter((id) => involved.includes(id)),
+    context: { desktopEligible: true },
+    locale: caller.locale,
   });
+}
+
+/** Whoever is taken off it stops, and whoever has asked for it learns that somebody has left it. */
+function tellOfLeaving(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  previous: WorkItem,
+  item: WorkItem,
+): void {
+  const left = previous.assignees
+    .filter(({ type, id }) => type === "MEMBER" && !item.assignees.some((each) => each.id === id))
+    .map(({ id }) => id);
+  if (left.length === 0 || isClosed(item)) return;
+  notify(plane, item, {
+    about: "reassigned",
+    by: callerActor(plane, caller),
+    to: left.includes(caller.actorId) ? [...left, item.createdBy] : left,
+    body: item.assignees.map(({ name }) => name).join(", "),
+    locale: caller.locale,
+  });
+}
+
+/** Those whose work has waited for this item alone. */
+function tellOfFreed(plane: ControlPlane, caller: WorkspaceCaller, blocker: WorkItem): void {
+  const freed = selectItems(
+    plane,
+    fragment`id IN (SELECT work_item_id FROM work_dependencies WHERE blocker_id = ${blocker.id})
+      AND status NOT IN ('DONE', 'CANCELLED') AND NOT EXISTS (SELECT 1 FROM work_dependencies AS other
+        JOIN work_items AS open ON open.id = other.blocker_id
+        WHERE other.work_item_id = item.id AND open.status NOT IN ('DONE', 'CANCELLED'))`,
+  );
+  for (const item of freed) {
+    const members = item.assignees.filter(({ type }) => type === "MEMBER").map(({ id }) => id);
+    notify(plane, item, {
+      about: "freed",
+      by: callerActor(plane, caller),
+      to: (members.length > 0 ? members : [item.createdBy]).filter((id) =>
+        isVisibleTo(plane, id, blocker.id),
+      ),
+      body: `${blocker.identifier} ${blocker.title}`,
+      context: { desktopEligible: true },
+      locale: caller.locale,
+    });
+  }
 }
 
 const audit = (
@@ -352,7 +429,8 @@ export function writeItem(
     announceToParent(plane, actor, item, "WORK_CHILD_LINKED");
   }
   welcomeAssignees(plane, caller, item, previous.assignees);
-  if (item.status !== previous.status && isOneOf(item.status, ["DONE", "CANCELLED"])) {
+  tellOfLeaving(plane, caller, previous, item);
+  if (item.status !== previous.status && isClosed(item)) {
     const { status: decision, comment } = item.humanDecision ?? {};
     const isDecided = decision !== previous.humanDecision?.status;
     notify(plane, item, {
@@ -362,7 +440,8 @@ export function writeItem(
       ...(isDecided && { body: comment }),
       locale: caller.locale,
     });
-  }
+    if (!isClosed(previous)) tellOfFreed(plane, caller, item);
+  } else if (item.status !== previous.status) tellOfTurn(plane, caller, previous, item);
   stopDismissedAgents(plane, caller, previous, item);
   // A stopped execution may have moved the status.
   return loadItem(plane, item.id) ?? item;

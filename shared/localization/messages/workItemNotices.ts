@@ -49,6 +49,12 @@ export const workItemNoticeMessages = defineMessages({
     "{name} があなたに割り当てました：{item}",
     "{name}님이 작업을 할당했습니다: {item}",
   ],
+  "workItems.notifications.awaited": [
+    "{name} 正在等你处理：{item}",
+    "{name} is waiting for you: {item}",
+    "{name} が対応を待っています：{item}",
+    "{name}님이 처리를 기다리고 있습니다: {item}",
+  ],
   "workItems.notifications.closed": [
     "{name} 关闭了 {item}",
     "{name} closed {item}",
@@ -85,17 +91,35 @@ export const workItemNoticeMessages = defineMessages({
     "{name} が完了しました：{item}",
     "{name}이(가) 완료했습니다: {item}",
   ],
+  "workItems.notifications.freed": [
+    "不再受阻：{item}",
+    "No longer blocked: {item}",
+    "ブロックが解消されました：{item}",
+    "더 이상 차단되지 않습니다: {item}",
+  ],
   "workItems.notifications.mentioned": [
     "{name} 在 {item} 中提到了你",
     "{name} mentioned you in {item}",
     "{name} があなたをメンションしました：{item}",
     "{name}님이 회원님을 멘션했습니다: {item}",
   ],
+  "workItems.notifications.moved": [
+    "{name} 将状态改为“{status}”：{item}",
+    "{name} changed the status to “{status}”: {item}",
+    "{name} が「{status}」に変更しました：{item}",
+    "{name}님이 상태를 “{status}”(으)로 변경했습니다: {item}",
+  ],
   "workItems.notifications.question": [
     "{name} 有问题要问你：{item}",
     "{name} has a question: {item}",
     "{name} から質問があります：{item}",
     "{name}이(가) 질문했습니다: {item}",
+  ],
+  "workItems.notifications.reassigned": [
+    "{name} 更改了负责人：{item}",
+    "{name} changed who works on it: {item}",
+    "{name} が担当者を変更しました：{item}",
+    "{name}님이 담당자를 변경했습니다: {item}",
   ],
   "workItems.notifications.stopped": [
     "{name} 已停下，点击即可继续：{item}",

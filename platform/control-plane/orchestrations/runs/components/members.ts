@@ -173,7 +173,8 @@ function createTask(
     plane.service(notifier).notify({
       workspaceId: run.workspaceId,
       recipientIds: [id],
-      kind: "ASSIGNMENT",
+      kind: isAwaited ? "EXECUTION" : "ASSIGNMENT",
+      always: isAwaited,
       source: "WORK_ITEM",
       title,
       body: textExcerpt(description, "markdown").slice(0, 500).toWellFormed(),
