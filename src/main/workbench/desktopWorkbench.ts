@@ -347,7 +347,7 @@ export class DesktopWorkbench {
     return resident.stream;
   }
 
-  async pendingPermissions(sessionId: string) {
+  async pendingPermissions(sessionId: string, _workspaceId?: string) {
     return pendingPermissions(this.#engine, sessionId);
   }
 
@@ -431,7 +431,7 @@ export class DesktopWorkbench {
     return activeReferencedSquadIds(this.#engine, workspaceId);
   }
 
-  history(sessionId: string) {
+  history(sessionId: string, _workspaceId?: string) {
     return history(this.#engine, sessionId);
   }
 

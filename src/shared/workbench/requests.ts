@@ -105,7 +105,8 @@ export const workbenchRequests = requestGroup("workbench", {
   endKeptWorkOfProject: inDirectory,
   search: request(workspaceId, text("query")).returns<readonly WorkbenchSearchResult[]>(),
 
-  history: request(sessionId).returns<readonly StructuredHistoryEntry[]>(),
+  /** The workspace is that of the conversation, if it isn't the current one. */
+  history: request(sessionId, optional(workspaceId)).returns<readonly StructuredHistoryEntry[]>(),
   /** The host validates it, which keeps the schema library out of the bridge. */
   suggestPrompt: request(rawPayload((payload) => payload as WorkbenchPromptSuggestionRequest)).returns<
     string | null
@@ -125,7 +126,7 @@ export const workbenchRequests = requestGroup("workbench", {
   stopCommand: request(sessionId, text("commandId")),
   /** What its agent has left running, such as a server. */
   endKeptWork: request(sessionId),
-  permissions: request(sessionId).returns<readonly WorkbenchPermissionRequest[]>(),
+  permissions: request(sessionId, optional(workspaceId)).returns<readonly WorkbenchPermissionRequest[]>(),
   resolvePermission: request(recordPayload(readWorkbenchPermissionDecision)),
 
   renameSession: request(sessionId, text("title")).returns<StoredWorkbenchSession>(),

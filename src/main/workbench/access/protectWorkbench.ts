@@ -15,10 +15,10 @@ interface CallScope {
   readonly sessionId?: string;
 }
 
-const scoped = (methods: readonly string[], scopeOf: (argument: never) => CallScope) =>
+const scoped = (methods: readonly string[], scopeOf: (...values: never[]) => CallScope) =>
   methods.map((method) => [method, scopeOf] as const);
 
-/** By method: reads the call's scope from its first argument. */
+/** By method: reads the call's scope from its arguments. */
 const callScopes = new Map([
   ...scoped(
     [
@@ -70,13 +70,11 @@ const callScopes = new Map([
     [
       "getSession",
       "usageSession",
-      "history",
       "historyPage",
       "readShareAttachment",
       "outputs",
       "stopCommand",
       "endKeptWork",
-      "pendingPermissions",
       "pendingUiRequests",
       "resolveUiRequest",
       "renameSession",
@@ -95,6 +93,11 @@ const callScopes = new Map([
     ],
     (sessionId: string) => ({ sessionId }),
   ),
+  // Whoever has gone to another workspace is told of what waits for them in this one.
+  ...scoped(["history", "pendingPermissions"], (sessionId: string, workspaceId?: string) => ({
+    sessionId,
+    ...(workspaceId !== undefined && { workspaceId }),
+  })),
   ...scoped(["resolvePermission", "recover", "suggestPrompt"], ({ sessionId }: { sessionId: string }) => ({
     sessionId,
   })),
@@ -217,7 +220,7 @@ export function protectWorkbench<Target extends ProtectedTarget>(
       }
       const scopeOf = callScopes.get(name as string);
       if (!scopeOf) return method;
-      return async (...values: unknown[]) => call(scopeOf(values[0] as never), () => method(...values));
+      return async (...values: unknown[]) => call(scopeOf(...(values as never[])), () => method(...values));
     },
   });
 }

@@ -19,6 +19,7 @@ import { SetUnreadCompletions } from "../TaskCompletionProvider.tsx";
 import { announceUnreadCount } from "../windowEvents.ts";
 import { ignore } from "./context.ts";
 import { startNotices } from "./startNotices.ts";
+import { watchWorkbench } from "./workbench.ts";
 import { workItemIdOfRoute } from "./taskCompletions.ts";
 import { isReminder } from "./unread.ts";
 
@@ -80,6 +81,40 @@ const ReminderToast = memo(({ reminder, onDismiss }: ReminderToastProps) => (
   </StandingToast>
 ));
 
+/** What was begun in other workspaces goes on there, and may need its user. */
+function useOtherWorkspaces(): void {
+  const t = useTranslate();
+  const locale = useLocale();
+  const bridge = useBridge();
+  const { actorId, workspaces } = useAccount();
+  const { id: shownWorkspaceId } = useWorkspace();
+  const others = workspaces.filter(({ id }) => id !== shownWorkspaceId);
+  const current = useEffectEvent((workspaceSlug: string) => ({
+    t,
+    locale,
+    workspaceSlug,
+    activeRoute: undefined,
+  }));
+  const watch = useEffectEvent((signal: AbortSignal) => {
+    for (const { id: workspaceId, name, slug } of others)
+      watchWorkbench({
+        bridge,
+        actorId,
+        workspaceId,
+        elsewhere: { shownWorkspaceId, name },
+        startedAt: Date.now(),
+        signal,
+        current: () => current(slug),
+      });
+  });
+  const known = others.map(({ id }) => id).join(" ");
+  useEffect(() => {
+    const controller = new AbortController();
+    watch(controller.signal);
+    return () => controller.abort();
+  }, [bridge, actorId, shownWorkspaceId, known]);
+}
+
 /** System notices and unread counts. What the user is looking at counts as read. */
 export function Notices() {
   const t = useTranslate();
@@ -120,6 +155,7 @@ export function Notices() {
       announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, ids)).catch(ignore);
   });
   useUnreadCompletions();
+  useOtherWorkspaces();
 
   const dismiss = useStableCallback((dismissed: InboxNotification) => {
     setReminders((current) => current.filter(({ id }) => id !== dismissed.id));

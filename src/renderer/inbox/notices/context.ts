@@ -11,6 +11,8 @@ export interface NoticeContext {
   readonly bridge: DesktopBridgeApi;
   readonly actorId: string;
   readonly workspaceId: string;
+  /** Where the window is, whose settings hold, if that is another workspace. */
+  readonly elsewhere?: { readonly shownWorkspaceId: string; readonly name: string };
   /** Nothing older is announced. */
   readonly startedAt: number;
   /** Aborted when the window leaves the workspace. */
@@ -27,7 +29,8 @@ export interface NoticeContext {
 export const ignore = () => undefined;
 
 /** Re-read for every notice. Undefined while system notifications are switched off or not permitted. */
-export async function loadNoticePreferences({ bridge, workspaceId }: NoticeContext) {
+export async function loadNoticePreferences({ bridge, workspaceId: ownId, elsewhere }: NoticeContext) {
+  const workspaceId = elsewhere?.shownWorkspaceId ?? ownId;
   const [preferences, { nativeNotifications }, { state }] = await Promise.all([
     bridge.inbox.getPreferences(workspaceId),
     bridge.productSettings.getPersonalPreferences(workspaceId),

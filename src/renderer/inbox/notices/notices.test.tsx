@@ -39,8 +39,8 @@ function setUp(
   const { bridge, emit } = fakeBridge({
     ...fakes,
     inbox: {
-      ...fakes.inbox,
       getPreferences: () => ({ enabledChannels: byNotificationKind(channelsOf) }),
+      ...fakes.inbox,
     },
     productSettings: { getPersonalPreferences: () => ({ nativeNotifications: true }) },
     shell: {
@@ -173,6 +173,27 @@ test("whoever has a conversation, chat or task before them isn't told of it, but
     "Ada",
   ]);
   expect(toast).toHaveBeenCalledOnce();
+});
+
+test("whoever has gone to another workspace hears of a conversation in the one before, by the settings of where they are", async () => {
+  const shownWorkspaceId = uuid();
+  const session = { id: "talk", title: "Offers", state: "running" };
+  const permissions = vi.fn<(...ids: string[]) => object[]>(() => []);
+  const getPreferences = vi.fn<(id: string) => object>(() => ({
+    enabledChannels: byNotificationKind(() => ["DESKTOP"]),
+  }));
+  const { context, bridge, emit, expectShown } = setUp({
+    workbench: { list: () => [session], listPage: () => ({ items: [session] }), permissions },
+    inbox: { getPreferences },
+  } as never);
+  watchWorkbench({ ...context, elsewhere: { shownWorkspaceId, name: "Acme" } });
+  await vi.waitFor(() => expect(permissions).toHaveBeenCalledWith("talk", workspaceId));
+  const ownerScope = { tenantId: "t", workspaceId, actorId };
+  const change = { workspaceId, sessionId: "talk", ownerScope, areas: ["permissions"] } as const;
+  permissions.mockReturnValue([{ requestId: "r", toolCall: { title: "rm old" } }]);
+  await emit(bridge.workbench.onChanged, change);
+  await expectShown("body", [expect.stringContaining("rm old")]);
+  expect(getPreferences.mock.calls).toEqual([[shownWorkspaceId]]);
 });
 
 test("of a conversation's states, the user hears those in which it needs them", async () => {

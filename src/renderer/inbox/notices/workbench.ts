@@ -62,7 +62,7 @@ export async function openQuestion(history: readonly StructuredHistoryEntry[]): 
 
 /** Announces the user's sessions that end, wait for them or ask for a permission. */
 export function watchWorkbench(context: NoticeContext): void {
-  const { bridge, workspaceId, actorId, signal, current } = context;
+  const { bridge, workspaceId, actorId, elsewhere, signal, current } = context;
   const { workbench } = bridge;
   const sessions = new Map<string, StoredWorkbenchSession>();
   const states = new Map<string, WorkbenchSessionState>();
@@ -78,7 +78,7 @@ export function watchWorkbench(context: NoticeContext): void {
   }
 
   async function readRequests(sessionId: string) {
-    const requests = await workbench.permissions(sessionId);
+    const requests = await workbench.permissions(sessionId, workspaceId);
     requestIds.set(sessionId, new Set(requests.map(({ requestId }) => requestId)));
     return requests;
   }
@@ -91,15 +91,18 @@ export function watchWorkbench(context: NoticeContext): void {
     await Promise.allSettled([...underWay].map(readRequests));
   }
 
-  async function notify(session: StoredWorkbenchSession, text: string, more?: string): Promise<void> {
+  async function notify(sessionId: string, text: string, more?: string): Promise<void> {
     if (!(await isNoticeEnabled(context, "EXECUTION"))) return;
+    const session = sessions.get(sessionId);
     await showNotice(context, {
       notificationId: crypto.randomUUID(),
       kind: "EXECUTION",
-      categoryLabel: current().t("settings.notifications.executionCategory"),
-      title: workbenchNotificationSessionTitle(session),
+      categoryLabel: elsewhere?.name ?? current().t("settings.notifications.executionCategory"),
+      title: session
+        ? workbenchNotificationSessionTitle(session)
+        : current().t("workbenchNotification.companion"),
       body: more ? `${text}\n${more}` : text,
-      target: { type: "WORKBENCH_SESSION", id: session.id },
+      target: { type: session ? "WORKBENCH_SESSION" : "TODAY_COMPANION", id: sessionId },
     });
   }
 
@@ -109,25 +112,30 @@ export function watchWorkbench(context: NoticeContext): void {
     if (!sessions.has(sessionId) || areas.includes("session"))
       learn(await workbench.list(workspaceId, sessionId));
     const session = sessions.get(sessionId);
-    if (!session) return;
+    // The companion's aren't listed. It speaks for itself only where the window is.
+    if (!session && !elsewhere) return;
     const { t } = current();
     const isFirstDuringStart = (seen: Set<string>) =>
       duringStart && !seen.has(sessionId) && !!seen.add(sessionId);
 
     if (areas.includes("session")) {
-      const state = change.sessionState ?? session.state;
-      const previous = states.get(sessionId);
+      const state = change.sessionState ?? session?.state;
+      if (!state) return;
+      const isFirstOfCompanion = !session && !hasEnded(state);
+      const previous = states.get(sessionId) ?? (isFirstOfCompanion ? "running" : undefined);
       states.set(sessionId, state);
       const isFirst = isFirstDuringStart(seenDuringStart.session);
       const news = workbenchStateNews(previous, state, isFirst);
       // An automation tells itself how its runs end.
       if (news && !isLocalAutomationConversation(sessionId)) {
         const question =
-          news === "CLARIFICATION" ? await openQuestion(await workbench.history(sessionId)) : undefined;
-        await notify(session, t(`workbenchNotification.${news}`), question).catch(ignore);
+          news === "CLARIFICATION"
+            ? await openQuestion(await workbench.history(sessionId, workspaceId))
+            : undefined;
+        await notify(sessionId, t(`workbenchNotification.${news}`), question).catch(ignore);
       }
       if (shouldNotifyWorkbenchCompletion(previous, state, isFirst)) {
-        await notify(session, t(workbenchCompletionKey(state))).catch(ignore);
+        await notify(sessionId, t(workbenchCompletionKey(state))).catch(ignore);
       }
     }
     if (areas.includes("permissions")) {
@@ -138,7 +146,7 @@ export function watchWorkbench(context: NoticeContext): void {
       for (const { toolCall, card } of newWorkbenchPermissionRequests(known, requests, first)) {
         // A step stands as it would be taken: "rm *old*" is no Markdown.
         const step = literalLine(card?.question ?? toolCall.title);
-        await notify(session, t("desktop.workbench.permission.title"), step).catch(ignore);
+        await notify(sessionId, t("desktop.workbench.permission.title"), step).catch(ignore);
       }
     }
   }
