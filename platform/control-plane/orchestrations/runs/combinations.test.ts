@@ -747,6 +747,89 @@ const stories: Readonly<Record<string, Story>> = {
     says: { "Translate into French": /"menu.txt"\n\nGood morning$/, Print: /French\n\nGood morning$/ },
     hides: { File: /Good morning/ },
   },
+  "a loop gives what its only step improves, and not the result by which it ends; one over a list reads no hidden condition":
+    {
+      flow: ({ agent, model }) => [
+        {
+          form,
+          draft: model("Draft"),
+          until: ["loop", { loop_mode: "CONDITION", exit_expression: `${ref("fix", "text")} != ""` }],
+          fix: within("until", model("Correct")),
+          post: agent("Post"),
+          again: ["loop", { loop_mode: "CONDITION", exit_expression: '{{loop.result}} == "OK"' }],
+          parts: within("again", loop(["tea", "milk"])),
+          write: within("parts", model("Write")),
+          rate: within("again", model("Rate")),
+          send: agent("Send"),
+          each: [
+            "loop",
+            {
+              collection: ref("form", "files"),
+              parallelism: 1,
+              exit_expression: `${ref("sum", "text")} == ""`,
+            },
+          ],
+          sum: within("each", model("Sum")),
+        },
+        [
+          ["form", "draft"],
+          ["draft", "until"],
+          ["until", "post"],
+          ["form", "again"],
+          ["parts", "rate"],
+          ["again", "send"],
+          ["form", "each"],
+        ],
+      ],
+      answers: { Draft: "Good mornnig", Correct: "Good morning", Write: "A section", Rate: "OK" },
+      values: { ...three, input: "Greet them" },
+      files: { Sum: ["a.txt", "b.txt", "c.txt"] },
+      says: { Post: /^Post\n\nGood morning$/, Send: /A section[^]*A section/ },
+      hides: { Send: /OK/ },
+    },
+  "whoever goes on after another flow has said yes or no knows to what": {
+    async flow({ publish, approval, model, agent, ask }) {
+      const pay = await publish(
+        { begin: form, ok: approval("Pay?"), say: ["output", { template: "APPROVED" }] },
+        [
+          ["begin", "ok"],
+          ["ok.approved", "say"],
+        ],
+      );
+      const check = await publish({ begin: form, good: approval("Good?") }, [["begin", "good"]]);
+      return [
+        {
+          form,
+          call: ["orchestration", pay],
+          is: when(`${ref("call")} == "APPROVED"`),
+          transfer: agent("Transfer"),
+          until: [
+            "loop",
+            {
+              loop_mode: "CONDITION",
+              exit_expression: `${ref("check", "out.decision")} == "APPROVED"`,
+              max_iterations: 1,
+              errorMode: "branch",
+            },
+          ],
+          write: within("until", model("Write")),
+          check: within("until", ["orchestration", check]),
+          finish: ask("Finish"),
+        },
+        [
+          ["form", "call"],
+          ["call", "is"],
+          ["is.true", "transfer"],
+          ["form", "until"],
+          ["write", "check"],
+          ["until.error", "finish"],
+        ],
+      ];
+    },
+    answers: { Write: letter, "Good?": refused },
+    values: { input: "500 to Bolt" },
+    says: { Transfer: /500 to Bolt/, Finish: /Dear Ann[^]*Too dear/ },
+  },
 };
 
 test.each(Object.entries(stories))(

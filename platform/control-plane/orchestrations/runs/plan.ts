@@ -1,7 +1,7 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { effectiveConfiguration } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { migrateLoopConfiguration } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
+import { currentLoopConfiguration } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import type { GraphEdge, GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
@@ -85,8 +85,8 @@ export class RunPlan {
   settingsOf({ id, componentKey, config }: GraphNode): ValueRecord {
     const known = this.#settings.get(id);
     if (known) return known;
-    const migrated = componentKey === "native.loop" ? migrateLoopConfiguration(config) : config;
-    const settings = effectiveConfiguration(componentKey, migrated);
+    const current = componentKey === "native.loop" ? currentLoopConfiguration(config) : config;
+    const settings = effectiveConfiguration(componentKey, current);
     this.#settings.set(id, settings);
     return settings;
   }

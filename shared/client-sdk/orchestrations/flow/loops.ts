@@ -72,6 +72,18 @@ export function migrateLoopConfiguration(configuration: ValueRecord): ValueRecor
   });
 }
 
+export const isOldLoop = (configuration: ValueRecord): boolean =>
+  !isRecord(configuration["loop_migration"]) && configuration["loop_config_version"] !== 2;
+
+/** What a loop runs with. The panel keeps a condition to stop, but doesn't show it any more, once it is to go through a list. */
+export function currentLoopConfiguration(configuration: ValueRecord): ValueRecord {
+  const isCollection = configuration["loop_mode"] !== "CONDITION";
+  const { exit_expression: exit, ...others } = configuration;
+  return migrateLoopConfiguration(
+    exit !== undefined && isCollection && !isOldLoop(configuration) ? others : configuration,
+  );
+}
+
 function nestedInlineLoops(nodes: readonly GraphNode[]): Set<string> {
   const { bodyOf } = graphStructure({ nodes, edges: [] });
   const isLoop = ({ componentKey }: GraphNode) => componentKey === "native.loop";

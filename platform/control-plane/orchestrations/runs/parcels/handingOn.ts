@@ -135,29 +135,58 @@ function isSorted(plan: RunPlan, node: GraphNode): boolean {
 const isWritten = ({ byId }: RunPlan, id: string): boolean =>
   ANSWERING.includes(byId.get(id)?.componentKey ?? "");
 
+/** Also by the steps of a loop, which write one section after the other, say. */
+function isWrittenWithin(plan: RunPlan, id: string): boolean {
+  const node = plan.byId.get(id);
+  const steps = node?.componentKey === "native.loop" ? graphStructure(plan.graph).bodyOf(node) : [];
+  return isWritten(plan, id) || steps.some((step) => isWritten(plan, step.id));
+}
+
+const readsVariable = (text: string, name: string) => new RegExp(String.raw`\bloop\.${name}\b`).test(text);
+
+/** Whether the loop ends by what the step says. Its condition may also read that as the turn's result, or have it noted. */
+function endsBy(plan: RunPlan, loop: GraphNode, id: string): boolean {
+  const { exit_expression: exit, state_mapping: noted } = plan.settingsOf(loop);
+  if (!isString(exit)) return false;
+  const read = readsVariable(exit, "state") ? exit + JSON.stringify(noted) : exit;
+  const isLast = graphStructure(plan.graph).downstreamOf([id]).size === 0;
+  return read.includes(id) || (isLast && readsVariable(read, "result"));
+}
+
 /**
  * What a step says of that which others have written in the same turn, so that the loop goes on until it is good enough.
  * As with an approval, that itself goes on.
  */
 export function verdictOf(
   { plan }: RunSituation,
-  { turn }: Frame,
+  { turn, states }: Frame,
   { id, componentKey }: GraphNode,
   { outputs: { out, files }, gives }: NodeState,
   came: readonly Parcel[],
 ): string | undefined {
+  if (!turn || !JUDGING.includes(componentKey) || !endsBy(plan, turn.loop, id)) return undefined;
+  // What has come from outside the loop gets better only by what the step itself makes of it.
+  const isOnOthers = came.every(({ madeBy }) => states.has(madeBy) && isWrittenWithin(plan, madeBy));
+  if (came.length === 0 || !isOnOthers || fileIdsIn(files).length > 0) return undefined;
   // Another flow has asked somebody, who says no.
-  if (gives?.refusal !== undefined) return undefined;
-  const exit = turn && plan.settingsOf(turn.loop)["exit_expression"];
-  if (!isString(exit) || !exit.includes(id) || !JUDGING.includes(componentKey)) return undefined;
-  if (
-    came.length === 0 ||
-    !came.every(({ madeBy }) => isWritten(plan, madeBy)) ||
-    fileIdsIn(files).length > 0
-  )
-    return undefined;
+  if (gives?.refusal !== undefined) return gives.refusal;
   const said = valueText(valueAt(out, "text") ?? out);
   return said.length <= lengthOfVerdict(came) ? said : undefined;
+}
+
+/** "Approved" by another flow, which a condition reads, is about what that flow was given. Who is refused is told without files. */
+export function calledAbout(
+  situation: RunSituation,
+  { turn }: Frame,
+  { id, componentKey }: GraphNode,
+  { outputs: { out }, gives }: NodeState,
+  came: readonly Parcel[],
+): readonly Parcel[] {
+  const isShort = valueText(valueAt(out, "text") ?? out).length <= MAX_SORT_LENGTH;
+  if (componentKey !== "native.orchestration" || !isShort || !situation.plan.isRead("native.condition", id))
+    return [];
+  const about = opened(situation, turn, withoutAttempts(came), () => FOR_WORK);
+  return gives?.refusal === undefined ? about : about.map((each) => ({ ...each, files: {} }));
 }
 
 /** What somebody has answered. With a remark or a corrected file, they decide on what others have made. */

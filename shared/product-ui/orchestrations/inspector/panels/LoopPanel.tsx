@@ -6,7 +6,9 @@ import {
 } from "@corvane/client-sdk/orchestrations/expressions/conditions.ts";
 import { checkOrchestrationExpressionSyntax } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import {
+  currentLoopConfiguration,
   filterLoopVariableOptions,
+  isOldLoop,
   isStateNameValid,
   loopSequentialFeature,
   loopStateFields,
@@ -278,11 +280,10 @@ export function LoopPanel() {
   const t = useTranslate();
   const { node, values, run, disabled } = useInspector();
   const filter = usePhase("ENTRY");
-  const isOld = !isRecord(node.config["loop_migration"]) && node.config["loop_config_version"] !== 2;
-  const feature = loopSequentialFeature(values);
+  const feature = loopSequentialFeature(currentLoopConfiguration(node.config));
   return (
     <>
-      {isOld && (
+      {isOldLoop(node.config) && (
         <Alert
           tone="info"
           className="mb-4"
