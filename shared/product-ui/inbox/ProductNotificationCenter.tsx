@@ -38,7 +38,7 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
   const format = useFormat();
   return (
     <PageBody narrow>
-      <article className="flex flex-col gap-3 pt-2">
+      <article data-arrival="" tabIndex={-1} className="flex flex-col gap-3 pt-2 outline-none">
         <div className="flex items-center gap-2 text-sm text-muted">
           <Badge>{t(`inbox.kind.${item.kind.toLowerCase() as Lowercase<NotificationKind>}`)}</Badge>
           {item.completed && <Badge tone="success">{t("notificationCenter.completed")}</Badge>}

@@ -26,8 +26,8 @@ const SETTLE_MS = 50;
 const LOOK_MS = 200;
 /** By then, most pages have loaded. */
 const LOADED_MS = 10_000;
-/** Pages with keys of their own, and what a flow asks or has failed with. */
-const PLACES = "[data-slot=page][tabindex], [data-slot=step-question], [data-slot=run-failure]";
+/** Pages with keys of their own, and in others what people come for, such as a flow's question. */
+const PLACES = "[data-slot=page][tabindex], [data-arrival]";
 const LAYER = "[role=dialog], [role=alertdialog], [role=menu]";
 
 const wait = (milliseconds: number) => new Promise((resolve) => void setTimeout(resolve, milliseconds));

@@ -192,7 +192,7 @@ export function RunBar({ tools, canSteer, openedRunId, visit, onShowSteps }: Run
         {matter?.nodeId ? (
           <button
             type="button"
-            data-slot={matter.isFailure && "run-failure"}
+            data-arrival={matter.isFailure}
             className={cn("max-w-full rounded-sm text-left hover:underline", clamp)}
             onClick={() => matter.nodeId && openStep(matter.nodeId)}
           >

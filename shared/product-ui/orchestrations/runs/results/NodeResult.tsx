@@ -275,7 +275,7 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
       )}
       {node.isShortened && <p className="text-sm text-muted">{t("orchestration.run.shortened")}</p>}
       {node.status === "WAITING" && (
-        <div data-slot="step-question" tabIndex={-1} className="outline-none empty:hidden">
+        <div data-arrival="" tabIndex={-1} className="outline-none empty:hidden">
           <Waiting runId={runId} node={node} />
         </div>
       )}
