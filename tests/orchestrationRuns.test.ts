@@ -164,7 +164,7 @@ journey(
     const blocks = [{ kind: "PARAGRAPH", text }];
     await app.invoke("workItems.collaborate", workspace.id, item.id, { command: "create", blocks });
     await app.open(`/orchestrations?runId=${latestRun()?.id}`);
-    await page.getByText("“MCP 调用”需要有人回复。").click();
+    // Who comes for a run that waits finds its question open.
     const question = page.locator("[data-slot=tool-consent]");
     await question.getByText("晚", { exact: true }).waitFor();
     await question.getByRole("button", { name: "允许", exact: true }).click();
