@@ -282,9 +282,12 @@ function finish(
   if (state === "FAILED") notifyOfFailedGoal(plane, workspaceId, collaboration, message);
 }
 
-/** Call it once an execution has been picked up: nobody could work on the goal before, so that takes no time from it. */
+/**
+ * Call it once an execution has been picked up: nobody could work on the goal before, so that takes no time from it. Where
+ * the control plane was off, too, that has been given back already.
+ */
 export function giveBackWait({ sql, now }: ControlPlane, { id, createdAt }: ExecutionRecord): void {
-  sql.run`UPDATE chat_collaborations SET started_at = started_at + ${now() - Date.parse(createdAt)}
+  sql.run`UPDATE chat_collaborations SET started_at = min(${now()}, started_at + ${now() - Date.parse(createdAt)})
     WHERE attempt_id = ${id}`;
 }
 
