@@ -9,6 +9,7 @@ import { wordsOfQuery } from "@corvane/localization/nameSearch.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { WebSocket } from "ws";
 import { documentSources } from "../documents/services.ts";
+import { ORDER_MS } from "../executions/services.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -389,16 +390,16 @@ export const meetings = controlPlaneModule({
   }),
 });
 
-/** What has failed longer ago is tried again only when somebody asks. */
-const RESUMED_MS = 24 * 60 * 60_000;
-
-/** Those that ended, or were interrupted, before all was turned into text, or that waited for their model. */
+/**
+ * Those that ended, or were interrupted, before all was turned into text, or that waited for their model. What has failed
+ * longer ago than any order waits is tried again only when somebody asks.
+ */
 const unfinishedTranscripts = (plane: ControlPlane): StoredMeeting[] =>
   meetingsInState(plane, "STOPPED").filter(
     ({ sound, transcribedSamples, transcriptFailure, minutesState, minutesFailure, updatedAt }) =>
       transcriptFailure || minutesFailure
         ? isPassingModelFailure(transcriptFailure ?? minutesFailure ?? "") &&
-          plane.now() - Date.parse(updatedAt) < RESUMED_MS
+          plane.now() - Date.parse(updatedAt) < ORDER_MS
         : transcribedSamples > 0 &&
           ((sound?.samples ?? 0) > transcribedSamples || minutesState === "RUNNING"),
   );
