@@ -23,7 +23,7 @@ import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { ownLoginsFor } from "../executions/ownLogins.ts";
 import { claimNext } from "../executions/leases.ts";
 import { appendMessages } from "../executions/messages.ts";
-import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
+import { executionQueue, OUTPUT_OWNER, WORKER_STOPPED } from "../executions/services.ts";
 import { enterState, requireExecution, taskOf, write, type Lease } from "../executions/store.ts";
 import { reportModel } from "../executions/testing/modelWait.ts";
 import { fail, finish, renewLease, timeOutOverdue } from "../executions/transitions.ts";
@@ -1003,6 +1003,17 @@ test("its creator hears of a failed run that they have started by hand, unless t
   await trigger(id);
   await passDays(1);
   expect(told()).toHaveLength(2);
+});
+
+test("its creator hears that a colleague has stopped a run", async () => {
+  const { plane, create, trigger, unfinished, addMember, pass } = await setUp();
+  await trigger(await create({ mode: "RUN_ONLY", triggers: [{ kind: "MANUAL", enabled: true }] }));
+  pass(20 * 60_000);
+  const { actorId } = addMember("ADMIN");
+  for (const { id } of unfinished()) plane.service(executionQueue).cancel(id, WORKER_STOPPED, actorId);
+  expect(plane.sql.all`SELECT title, body FROM notifications`).toEqual([
+    { title: expect.stringContaining("Daily"), body: expect.stringContaining("停止了这项工作") },
+  ]);
 });
 
 test("its creator hears once of each trouble of what runs by itself, with the reason", async () => {
