@@ -151,6 +151,9 @@ test("whoever is at a computer hears that what they have ordered can't begin the
   setSlots(0);
   expect(told(9)).toEqual([]);
   expect(told(5)).toEqual([expect.stringMatching(/^Analyst can't begin on “Office”: /)]);
+  const next = order({ isRuntimeChosen: true });
+  expect(told(20)).toHaveLength(1);
+  office.queue.cancel(next, "USER_CANCELLED");
   await office.run();
   expect(told(0)).toEqual([]);
 

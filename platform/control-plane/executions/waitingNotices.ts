@@ -141,26 +141,31 @@ const LOOKS_BEFORE_NOTICE = 10;
 
 /**
  * What people have ordered waits for days. While they are at a computer themselves, they are told once that something
- * there keeps it from beginning. Call it once a minute.
+ * there keeps it from beginning, however much they have ordered. Call it once a minute.
  */
 export function createHindranceLooks(plane: ControlPlane): () => void {
   let looks = new Map<string, number>();
   return () => {
-    const hindered = new Map<string, number>();
-    for (const execution of selectExecutions(plane, fragment`due_at IS NOT NULL AND state = 'QUEUED'`)) {
+    const queued = fragment`due_at IS NOT NULL AND state = 'QUEUED' ORDER BY position`;
+    const hindered = selectExecutions(plane, queued).flatMap((execution) => {
       const { record } = execution;
       const place = placeOf(record);
       const { isUnwatched, asksForLogins } = taskOf(plane, record.id);
       // Of what a schedule has begun, its automation or flow tells.
-      if (!place || (isUnwatched && !asksForLogins)) continue;
-      const hindrance = hindranceOf(plane, execution);
-      if (!hindrance) continue;
-      const count = (looks.get(record.id) ?? 0) + 1;
-      hindered.set(record.id, count);
-      if (count !== LOOKS_BEFORE_NOTICE) continue;
+      const hindrance = place && (!isUnwatched || asksForLogins) ? hindranceOf(plane, execution) : undefined;
+      if (!place || !hindrance) return [];
+      const subject = JSON.stringify([record.workspaceId, record.requesterId, hindrance]);
+      return { record, place, hindrance, subject, count: (looks.get(record.id) ?? 0) + 1 };
+    });
+    looks = new Map(hindered.map(({ record, count }) => [record.id, count]));
+    const known = new Set(
+      hindered.flatMap(({ count, subject }) => (count > LOOKS_BEFORE_NOTICE ? subject : [])),
+    );
+    for (const { record, place, hindrance, subject, count } of hindered) {
+      if (count < LOOKS_BEFORE_NOTICE || known.has(subject)) continue;
+      known.add(subject);
       const key = keyPrefixOf(place, record) + record.version;
       plane.transaction(() => plane.service(place.tell)(record, { ...hindrance, key }));
     }
-    looks = hindered;
   };
 }
