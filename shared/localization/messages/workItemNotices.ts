@@ -50,10 +50,10 @@ export const workItemNoticeMessages = defineMessages({
     "{name}님이 작업을 할당했습니다: {item}",
   ],
   "workItems.notifications.awaited": [
-    "{name} 正在等你处理：{item}",
-    "{name} is waiting for you: {item}",
-    "{name} が対応を待っています：{item}",
-    "{name}님이 처리를 기다리고 있습니다: {item}",
+    "{name} 请你答复：{item}",
+    "{name} asks for your answer: {item}",
+    "{name} が回答を求めています：{item}",
+    "{name}님이 답변을 요청합니다: {item}",
   ],
   "workItems.notifications.closed": [
     "{name} 关闭了 {item}",
