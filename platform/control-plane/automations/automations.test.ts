@@ -34,6 +34,8 @@ import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
 import { runContent, selectRuns } from "../orchestrations/runs/store.ts";
 import { createFlows, graphOf, outputsOf, settled } from "../orchestrations/runs/testing/flows.ts";
 import { mayReadFile, storeFile } from "../files/fileStore.ts";
+import { connectTestModel } from "../models/testing/connectTestModel.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
 import { fragment } from "../storage/fragments.ts";
 import { createTestSquad } from "../squads/testing/squads.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
@@ -437,10 +439,16 @@ test("an agent that has waited begins as it is set by then, and still asks nobod
   const workerId = unfinished()[0]?.workerId ?? "";
   const { version } = await client.getAgentV1(...own, workerId, newToken());
   const change = testAgent("Ada", { instructions: "A pallet costs 120." });
-  await client.updateAgentV1(...own, workerId, `"${version}"`, change, newToken());
+  connectTestModel(plane, workspaceScopeOf(plane, own[1]), {
+    baseUrl: "http://127.0.0.1:9",
+    models: ["newer"],
+  });
+  const configuration = { ...change.configuration, model: "newer" };
+  await client.updateAgentV1(...own, workerId, `"${version}"`, { ...change, configuration }, newToken());
   const [runtime] = plane.service(runtimeRegistry).list(own[1]);
   const { claimed } = plane.transaction(() => ({ claimed: claimNext(plane, runtime as never) }));
   expect(claimed?.instructions.startsWith(`A pallet costs 120.\n\n${UNATTENDED_RUN}`)).toBe(true);
+  expect(claimed?.model?.model).toBe("newer");
 });
 
 test.each(["agent", "flow"])(

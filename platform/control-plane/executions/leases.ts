@@ -154,9 +154,9 @@ const describeResults = (plane: ControlPlane, before: readonly ExecutionRecord[]
 
 /** As the agent is set by now: it may have waited for a computer, a colleague's turn or an answer since it was asked. */
 function workerNow(plane: ControlPlane, record: ExecutionRecord, asked: WorkerProfile): WorkerProfile {
-  const instructions = plane.service(executionWorkers).instructions(record);
-  if (instructions === undefined) return asked;
-  const worker = { ...asked, instructions };
+  const settings = plane.service(executionWorkers).settings(record);
+  if (!settings) return asked;
+  const worker = { ...asked, ...settings };
   return asked.instructions.endsWith(UNATTENDED_RUN) ? unattended(worker) : worker;
 }
 

@@ -362,8 +362,13 @@ export interface ExecutionWorkers {
   workspaceOf(workerId: string): string | undefined;
   /** Throws unless the caller may run the worker now. `direct` is the request of a direct execution. */
   profile(caller: WorkspaceCaller, workerId: string, direct?: DirectExecutionBody): WorkerProfile;
-  /** What the worker is told by now; undefined if it is no agent of the workspace, such as an automation's own model. */
-  instructions(execution: ExecutionRecord): string | undefined;
+  /**
+   * How the worker is set by now, as far as the execution goes by that; undefined if it is no agent of the workspace, such
+   * as an automation's own model.
+   */
+  settings(
+    execution: ExecutionRecord,
+  ): Pick<WorkerProfile, "instructions" | "model" | "reasoningEffort"> | undefined;
   /** A model judges what the digital employee says before anybody reads that. */
   isJudged(execution: ExecutionRecord): boolean;
   /** Whether people may read it. Takes time only where a model judges, and throws where that can't. */

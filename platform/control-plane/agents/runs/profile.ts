@@ -24,6 +24,16 @@ export const workerInstructions = (worker: Worker): string =>
     .filter(Boolean)
     .join("\n\n");
 
+/** The workspace's default model when it has none. */
+export function ownModelOf(plane: ControlPlane, member: Member, worker: Worker) {
+  const { model, thinkingLevel } = worker.configuration;
+  const offering = model === undefined ? undefined : requireOffering(plane, member, worker);
+  return {
+    model: offering && { provider: offering.configuration.provider, model: offering.name },
+    reasoningEffort: thinkingLevel?.toLowerCase(),
+  };
+}
+
 /** With `ownModel` false the caller supplies the model, and the worker's may be gone. */
 export function profileOf(
   plane: ControlPlane,
@@ -33,12 +43,12 @@ export function profileOf(
 ): WorkerProfile {
   const {
     provider,
-    model,
     thinkingLevel,
     toolServerReferences,
     concurrencyLimit,
     environmentReferences,
     variableAuthors,
+    model: _model,
     // Among what it is told.
     instructions: _instructions,
     parameters: _parameters,
@@ -51,15 +61,13 @@ export function profileOf(
   // No form may offer what no run reads.
   unread satisfies Record<string, never>;
   if (provider !== "CV_AGENT") throw new ApiError(422, "WORKER_REQUESTER_RUNTIME_POLICY_VIOLATION");
-  const offering = ownModel && model !== undefined ? requireOffering(plane, member, worker) : undefined;
   return {
     id: worker.id,
     name: worker.name,
     kind: worker.workerKind,
     version: worker.version,
     instructions: workerInstructions(worker),
-    model: offering && { provider: offering.configuration.provider, model: offering.name },
-    reasoningEffort: thinkingLevel?.toLowerCase(),
+    ...(ownModel ? ownModelOf(plane, member, worker) : { reasoningEffort: thinkingLevel?.toLowerCase() }),
     skillIds: enabledSkillIds(plane, worker),
     mcpServerIds: toolServerReferences,
     variables: { environmentReferences, variableAuthors },

@@ -10,6 +10,7 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { Readers } from "../../audiences/services.ts";
 import { directSource } from "../../executions/directExecution.ts";
@@ -24,7 +25,13 @@ import { newId } from "../../ids.ts";
 import { askOffering } from "../../models/answerOffering.ts";
 import { listOfferings } from "../../models/offerings.ts";
 import { RULES_MODEL } from "../../models/rulesChat.ts";
-import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import {
+  ApiError,
+  controlPlaneModule,
+  unlessRefused,
+  type ControlPlane,
+  type WorkspaceCaller,
+} from "../../module.ts";
 import { findOwnRuntime } from "../../runtimeIdentity/ownRuntime.ts";
 import { provide } from "../../services.ts";
 import { modelCallObservers, modelCallWorkers } from "../../usage/services.ts";
@@ -43,7 +50,7 @@ import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations, FORGET_REASONS, isJudged } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
-import { describeRole, profileOf, workerInstructions } from "./profile.ts";
+import { describeRole, ownModelOf, profileOf, workerInstructions } from "./profile.ts";
 import {
   ADD_CONVERSATION_RUNS,
   announceActivity,
@@ -189,9 +196,15 @@ export const agentRuns = controlPlaneModule({
           | undefined,
       profile: (caller, id, direct) =>
         profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
-      instructions(execution) {
+      settings(execution) {
         const worker = findWorker(plane, execution, execution.workerId);
-        return worker && workerInstructions(worker);
+        if (!worker) return undefined;
+        const caller = () =>
+          actAs(plane, { ...execution, actorId: execution.requesterId, locale: defaultLocale });
+        // A conversation brings its own model along.
+        const hasOwnModel = !isOneOf(execution.source.type, ["DIRECT", "AGENT_TEST"]);
+        const model = hasOwnModel && unlessRefused(() => ownModelOf(plane, caller(), worker));
+        return { instructions: workerInstructions(worker), ...model };
       },
       isJudged(execution) {
         const worker = findWorker(plane, execution, execution.workerId);
