@@ -14,10 +14,10 @@ export const automationFormMessages = defineMessages({
     "예: 이번 주 태양광 관련 뉴스를 찾아 중요한 것을 나열합니다.",
   ],
   "automation.form.unattended": [
-    "运行时无人可以询问，因此它不会运行命令、删除文件、发送聊天消息、写入你的 Wiki、设置提醒，也不会打开只在网页中出现的链接；连接器中只使用设为“允许”的工具；同事的连接器还需你在此同意。其余步骤你可以事后在它的任务或对话中允许。",
-    "Nobody is there to be asked while it runs, so it never runs a command, deletes a file, sends a chat message, writes into your wiki, sets a reminder or opens a link that only a web page gives. Of connectors, it uses the tools that are set to “Allow”, and of colleagues' connectors those to which you agree here. You can allow the rest afterwards, in its task or conversation.",
-    "実行中は確認できる人がいないため、コマンドの実行、ファイルの削除、チャットメッセージの送信、Wiki への書き込み、リマインダーの設定は行わず、Web ページにしかないリンクも開きません。コネクタは「許可」に設定したツールだけを使い、同僚のコネクタはここでの同意も必要です。それ以外は後からタスクまたは会話で許可できます。",
-    "실행 중에는 물어볼 사람이 없으므로 명령 실행, 파일 삭제, 채팅 메시지 전송, 위키 작성, 알림 설정을 하지 않고, 웹페이지에만 있는 링크도 열지 않습니다. 커넥터는 “허용”으로 설정한 도구만 사용하며, 동료의 커넥터는 여기에서 동의해야 합니다. 나머지는 나중에 작업이나 대화에서 허용할 수 있습니다.",
+    "运行时无人可以询问，因此它不会运行命令、删除文件、发送聊天消息、写入你的 Wiki、设置提醒，也不会打开只在网页中出现的链接；连接器中只使用设为“允许”的工具。其余步骤你可以事后在它的任务或对话中允许。",
+    "Nobody is there to be asked while it runs, so it never runs a command, deletes a file, sends a chat message, writes into your wiki, sets a reminder or opens a link that only a web page gives. Of connectors, it uses the tools that are set to “Allow”. You can allow the rest afterwards, in its task or conversation.",
+    "実行中は確認できる人がいないため、コマンドの実行、ファイルの削除、チャットメッセージの送信、Wiki への書き込み、リマインダーの設定は行わず、Web ページにしかないリンクも開きません。コネクタは「許可」に設定したツールだけを使います。それ以外は後からタスクまたは会話で許可できます。",
+    "실행 중에는 물어볼 사람이 없으므로 명령 실행, 파일 삭제, 채팅 메시지 전송, 위키 작성, 알림 설정을 하지 않고, 웹페이지에만 있는 링크도 열지 않습니다. 커넥터는 “허용”으로 설정한 도구만 사용합니다. 나머지는 나중에 작업이나 대화에서 허용할 수 있습니다.",
   ],
   "automation.form.nameHint": [
     "留空则使用说明的开头",

@@ -428,10 +428,10 @@ export const personalWikiMessages = defineMessages({
     "지식 센터에서 복사한 내용입니다. 나만 볼 수 있으며, 에이전트도 작업할 때 참고합니다.",
   ],
   "personalWiki.copies.besideWikiHint": [
-    "从知识中心复制的内容，只有你能看到。你的智能体工作时查阅的是你的 Wiki：副本存入其中后，它们才能读到。",
-    "Copies from the knowledge center. Only you see them. Your agents look in your wiki while they work, and read a copy once you add it there.",
-    "ナレッジからコピーした内容です。あなただけに表示されます。エージェントが作業中に参照するのはあなたの Wiki で、コピーはそこに追加すると読まれます。",
-    "지식 센터에서 복사한 내용입니다. 나만 볼 수 있습니다. 에이전트는 작업할 때 내 위키를 참고하며, 복사본은 위키에 추가해야 읽습니다.",
+    "从知识中心复制的内容，只有你能看到。存入你的 Wiki 后，你的智能体才能读到。",
+    "Copies from the knowledge center. Only you see them. Your agents read a copy once you add it to your wiki.",
+    "ナレッジからコピーした内容です。あなただけに表示されます。エージェントは、あなたの Wiki に追加したコピーだけを読みます。",
+    "지식 센터에서 복사한 내용입니다. 나만 볼 수 있습니다. 에이전트는 내 위키에 추가한 복사본만 읽습니다.",
   ],
   "personalWiki.copies.empty": [
     "还没有复制文档",
