@@ -56,7 +56,7 @@ test("what was copied from the knowledge centre can be read, changed and deleted
   await screen.findByText(/your agents look there while they work/);
   await press("Add to wiki");
   await act(async () => (await screen.findByRole("button", { name: "Open a folder" })).click());
-  await screen.findByText(/read a copy once you add it there/);
+  await screen.findByText(/read a copy once you add it to your wiki/);
   await press("Cancel");
 
   await press("Edit");
