@@ -2,11 +2,13 @@ import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/compone
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
+import type { OrchestrationValidation } from "@corvane/client-sdk/orchestrations/records.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { expect, test } from "vitest";
 import { WAIT_LIMIT_MS } from "../../../scripts/testLimits.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { loadGraph } from "./store.ts";
 
 const newId = () => crypto.randomUUID();
 
@@ -214,27 +216,94 @@ test("the undo history keeps the latest steps, as far as they find room", async 
   expect((await load(id)).nodes.map((each) => each.id)).toEqual(added.slice(0, 2).map((each) => each.id));
 });
 
-test("copies hold the real secrets, and a mask that comes back changes nothing", async () => {
-  const { desktop, addMember, create, load, batch } = await setUp();
+test("nobody gets to read the keys in a graph, and no copy, edit or colleague's mask loses one", async () => {
+  const { desktop, addMember, create, load, batch, plane } = await setUp();
+  const colleague = desktop(addMember("MEMBER"));
   const { id, version } = await create();
   const query = node("sql-database", { password: "hunter2", connection_uri: "postgres://u:hunter2@db" });
+  const row = { id: "a", location: "header", name: "X-Token", value: "hunter2", type: "string" };
+  const call = node("http-request", {
+    url: "https://api.example/v1",
+    authType: "bearer",
+    authReference: "hunter2",
+    headers: { "X-Token": "hunter2" },
+    requestParameters: [row],
+  });
   const reader = node("output", { template: `{{upstream.${query.id}.outputs.result}}` });
-  await batch(id, version, [
+  const typed = await batch(id, version, [
     { type: "ADD_NODE", node: query },
+    { type: "ADD_NODE", node: call },
     { type: "ADD_NODE", node: reader },
     { type: "ADD_EDGE", edge: edge(query.id, reader.id) },
     { type: "COPY_NODES", nodeIds: [query.id, reader.id] },
     { type: "PASTE_NODES", offset: { x: 40, y: 40 } },
-    { type: "UPDATE_NODE", nodeId: query.id, config: { ...query.config, password: MASKED_VALUE, port: 1 } },
+    {
+      type: "UPDATE_NODE",
+      nodeId: query.id,
+      config: { ...query.config, password: MASKED_VALUE, maxRows: 7 },
+    },
   ]);
-  const { nodes, edges } = await load(id);
-  const [changed, , copy, copiedReader] = nodes;
-  expect(changed?.config).toMatchObject({ password: "hunter2", port: 1 });
+  // It doesn't change under the hands of whoever types it.
+  expect(typed.changes?.nodes[1]).toEqual(call);
+  const stored = (orchestrationId = id) =>
+    loadGraph(plane, orchestrationId).nodes.map(({ config }) => config);
+  const before = stored();
+  const [changed, , , copy, copiedReader] = loadGraph(plane, id).nodes;
+  expect(changed?.config).toMatchObject({ password: "hunter2", maxRows: 7 });
   expect(copy).toMatchObject({ position: { x: 40, y: 40 }, config: query.config });
   expect(copiedReader?.config["template"]).toBe(`{{upstream.${copy?.id}.outputs.result}}`);
-  expect(edges).toHaveLength(2);
-  const viewer = await load(id, desktop(addMember("VIEWER")));
-  expect(JSON.stringify(viewer)).not.toContain("hunter2");
+
+  for (const api of [colleague, desktop(addMember("VIEWER"))])
+    expect(JSON.stringify(await load(id, api))).not.toContain("hunter2");
+  const seen = await load(id, colleague);
+  const edit = (...commands: OrchestrationGraphCommand[]) =>
+    load(id).then((latest) => batch(id, latest.version, commands, { api: colleague }));
+  const { nodes, edges, viewport } = seen;
+  const moved = await edit({ type: "MOVE_NODES", positions: { [call.id]: { x: 5, y: 5 } } });
+  expect(JSON.stringify(moved)).not.toContain("hunter2");
+  const duplicate = await create();
+  await batch(duplicate.id, 1, [{ type: "REPLACE_GRAPH", nodes, edges, viewport }], { api: colleague });
+  const [, shown = call] = nodes;
+  await edit({ type: "DELETE_NODES", nodeIds: [call.id] }, { type: "ADD_NODE", node: shown });
+  const byId = (configs: typeof before) => configs.map((config) => JSON.stringify(config)).sort();
+  expect([byId(stored()), stored(duplicate.id)]).toEqual([byId(before), before]);
+});
+
+test.each([
+  ["another server", { url: "https://api.example.evil/v1" }],
+  ["another server behind the host", { url: "https://api.example@evil/v1" }],
+  ["a reference behind the host", { url: "https://api.example{{input}}" }],
+  ["a setting that anybody can read", { successBodyValue: "KEY" }],
+])("a hidden key isn't used for %s", async (_where, change) => {
+  const { owner, create, load, batch, plane } = await setUp();
+  const { id, version } = await create();
+  const auth = { authType: "bearer", authReference: "hunter2", headers: { "X-Token": "hunter2" } };
+  const [start, call] = [node("start"), node("http-request", { url: "https://api.example/v1", ...auth })];
+  await batch(id, version, [
+    { type: "ADD_NODE", node: start },
+    { type: "ADD_CONNECTED_NODE", node: call, edge: edge(start.id, call.id) },
+  ]);
+  const errors = async () =>
+    ((await owner.validateOrchestrationGraphV1(id)) as OrchestrationValidation).errors;
+  const update = async (config: object) =>
+    batch(id, (await load(id)).version, [{ type: "UPDATE_NODE", nodeId: call.id, config: { ...config } }]);
+  const config = (await load(id)).nodes[1]?.config ?? {};
+  const taken = Object.fromEntries(
+    Object.entries(change).map(([field, value]) => [
+      field,
+      value === "KEY" ? config["authReference"] : value,
+    ]),
+  );
+  for (const authReference of [config["authReference"], MASKED_VALUE]) {
+    await update({ ...config, ...taken, authReference });
+    const stored = loadGraph(plane, id).nodes[1]?.config ?? {};
+    const open = "url" in change ? stored : Object.keys(change).map((field) => stored[field]);
+    expect(JSON.stringify(open)).not.toContain("hunter2");
+    expect(await errors()).not.toEqual([]);
+    await update({ ...config, url: "https://api.example/v2" });
+    expect(loadGraph(plane, id).nodes[1]?.config).toMatchObject(auth);
+  }
+  expect(await errors()).toEqual([]);
 });
 
 test("what a member looks at conflicts with nobody's edits; those without the right change nothing", async () => {

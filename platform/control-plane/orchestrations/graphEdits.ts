@@ -7,6 +7,7 @@ import { withStoredSecrets } from "@corvane/client-sdk/orchestrations/configurat
 import {
   MAX_GRAPH_EDGES,
   MAX_GRAPH_NODES,
+  type OrchestrationNode,
   type OrchestrationPoint,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphChanges, withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
@@ -33,6 +34,7 @@ import {
   VERSION_CONFLICT,
   type StoredOrchestration,
 } from "./store.ts";
+import { withOpenSecrets, withSealedSecrets } from "./stepSecrets.ts";
 import { chosenToolServers, toolServersIn } from "./toolSteps.ts";
 
 /** They say what somebody looks at, so they conflict with nobody's edits and raise no version. */
@@ -56,6 +58,7 @@ function openGraph(
   stored: EditableGraph,
 ) {
   let graph = stored;
+  const typed = new Set<string>();
   const remember = (before: EditableGraph, isWhole: boolean) =>
     addStep(plane, caller, { id: record.id, before, after: graph, isWhole });
 
@@ -87,17 +90,27 @@ function openGraph(
     };
   }
 
-  /** What a client got masked must not replace what it stands for. */
+  /** What a client got hidden must not replace what it stands for. */
   function withRealValues<Command extends OrchestrationGraphCommand>(command: Command): Command {
-    const configOf = (id: string) => graph.nodes.find((node) => node.id === id)?.config;
-    if (command.type === "UPDATE_NODE")
-      return { ...command, config: withStoredSecrets(command.config, configOf(command.nodeId)) };
-    if (command.type !== "REPLACE_GRAPH") return command;
-    const nodes = command.nodes.map((node) => ({
-      ...node,
-      config: withStoredSecrets(node.config, configOf(node.id)),
-    }));
-    return { ...command, nodes };
+    const real = <Node extends Pick<OrchestrationNode, "id" | "componentKey" | "config">>(
+      node: Node,
+    ): Node => {
+      const stored = graph.nodes.find(({ id }) => id === node.id);
+      const known = stored && withSealedSecrets(plane, caller, stored).config;
+      return withOpenSecrets(
+        plane,
+        caller,
+        { ...node, config: withStoredSecrets(node.config, known) },
+        typed,
+      );
+    };
+    if (command.type === "UPDATE_NODE") {
+      const node = graph.nodes.find(({ id }) => id === command.nodeId);
+      return node ? { ...command, config: real({ ...node, config: command.config }).config } : command;
+    }
+    if (command.type === "ADD_NODE" || command.type === "ADD_CONNECTED_NODE")
+      return { ...command, node: real(command.node) };
+    return command.type === "REPLACE_GRAPH" ? { ...command, nodes: command.nodes.map(real) } : command;
   }
 
   function edit(command: OrchestrationGraphCommand): void {
@@ -128,6 +141,8 @@ function openGraph(
     get graph() {
       return graph;
     },
+    /** The keys that the commands hold in clear. */
+    typed,
   };
 }
 
@@ -163,7 +178,8 @@ function editGraph(
   // Clients apply the changes to the graph that they have: the order of the nodes must come out the same.
   const graph = withGraphChanges(before, changes);
   saveGraph(plane, caller, record.id, graph);
-  if (commands.every(isPersonal)) return { record, changes, graph };
+  const { typed } = opened;
+  if (commands.every(isPersonal)) return { record, changes, graph, typed };
   const chosen = chosenToolServers(before.nodes, graph.nodes, commands);
   // A whole graph comes from a file, a template or a copy, where somebody else may have named the caller's connector.
   const isWhole = commands.some(({ type }) => type === "REPLACE_GRAPH");
@@ -184,7 +200,7 @@ function editGraph(
     graphVersion: version + 1,
     updatedBy: caller.actorId,
   }));
-  return { record: updated, changes, graph };
+  return { record: updated, changes, graph, typed };
 }
 
 function requireCurrent(record: StoredOrchestration, version: number): void {
@@ -232,7 +248,9 @@ export function applyBatch(
       isOneStep: atomicHistory,
       payload: { commandId, ...proposal },
     });
-    changes = edited.changes;
+    // What is being typed comes back as it is.
+    const nodes = edited.changes.nodes.map((node) => withSealedSecrets(plane, caller, node, edited.typed));
+    changes = { ...edited.changes, nodes };
     const { version, updatedAt } = edited.record;
     const steps = countOwnSteps(plane, caller, id, edited.graph);
     // A caller who hasn't seen the latest edits must not take their version for its own.

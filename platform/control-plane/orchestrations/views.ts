@@ -6,6 +6,7 @@ import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { canEdit } from "./access.ts";
 import { countOwnSteps } from "./history.ts";
+import { withSealedSecrets } from "./stepSecrets.ts";
 import { loadGraph, type StoredOrchestration } from "./store.ts";
 
 export const masked = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph): Graph => ({
@@ -13,7 +14,7 @@ export const masked = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph)
   nodes: graph.nodes.map(withMaskedSecrets),
 });
 
-/** Only those who may change the secrets of a graph get to see them. */
+/** Nobody gets to see the keys in it; whoever may change it can keep them. */
 export function presentDefinition(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -29,7 +30,9 @@ export function presentDefinition(
     name,
     description,
     version,
-    ...(canEdit(plane, caller) ? graph : masked(graph)),
+    ...(canEdit(plane, caller)
+      ? { ...graph, nodes: graph.nodes.map((node) => withSealedSecrets(plane, caller, node)) }
+      : masked(graph)),
     ...countOwnSteps(plane, caller, id, graph),
     createdAt,
     updatedAt,

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:crypto";
+import { createCipheriv, createDecipheriv, createHmac, randomBytes, randomUUID } from "node:crypto";
 import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -37,11 +37,21 @@ function keyOf({ database, dataRoot }: Storage): Buffer {
   return key;
 }
 
-export function sealSecret(plane: Storage, context: string, secret: string): string {
-  const iv = randomBytes(IV_BYTES);
+function seal(plane: Storage, context: string, secret: string, iv: Buffer): string {
   const cipher = createCipheriv("aes-256-gcm", keyOf(plane), iv).setAAD(Buffer.from(context));
   const content = Buffer.concat([cipher.update(secret, "utf8"), cipher.final()]);
   return Buffer.concat([iv, cipher.getAuthTag(), content]).toString("base64");
+}
+
+export const sealSecret = (plane: Storage, context: string, secret: string): string =>
+  seal(plane, context, secret, randomBytes(IV_BYTES));
+
+/** The same text each time, so that clients see whether a secret has changed. */
+export function sealSteadily(plane: Storage, context: string, secret: string): string {
+  const digest = createHmac("sha256", keyOf(plane))
+    .update(JSON.stringify([context, secret]))
+    .digest();
+  return seal(plane, context, secret, digest.subarray(0, IV_BYTES));
 }
 
 export function openSecret(plane: Storage, context: string, sealed: string): string {

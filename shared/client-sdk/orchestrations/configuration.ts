@@ -6,6 +6,7 @@ import type {
   FieldCondition,
 } from "./components/component.ts";
 import { findComponent, findComponentSchema, type EmptyKind } from "./components/registry.ts";
+import { fieldsOfStraySecrets } from "./stepSecrets.ts";
 
 /** Fields whose values are still provisional; a value that the user sets is confirmed. */
 const PENDING = "_configurationPending";
@@ -158,7 +159,14 @@ export function validateOrchestrationConfiguration(
     return code ? [{ path, code }] : [];
   });
   const reported = new Set(issues.map(({ path }) => path));
-  const further = (complete && findComponent(componentKey)?.validate?.(effective, configuration)) || [];
+  const { fields = {} } = findComponentSchema(componentKey) ?? {};
+  const strays = fieldsOfStraySecrets(componentKey, configuration).filter((path) =>
+    holds(fields[path]?.visibleWhen, effective),
+  );
+  const further = [
+    ...strays.map((path) => ({ path, code: "SECRET_ELSEWHERE" }) as const),
+    ...((complete && findComponent(componentKey)?.validate?.(effective, configuration)) || []),
+  ];
   return [...issues, ...further.filter(({ path }) => !reported.has(path))].map((issue) => ({
     severity: "error",
     ...issue,

@@ -74,6 +74,12 @@ export const orchestrationProblemMessages = defineMessages({
     "パラメーター表とステップの設定が一致しません。",
     "매개변수 표와 단계의 설정이 다릅니다.",
   ],
+  "orchestration.problem.SECRET_ELSEWHERE": [
+    "密钥是为另一台服务器填写的，请重新输入。",
+    "The key was entered for another server. Enter it again.",
+    "このキーは別のサーバー用に入力されたものです。もう一度入力してください。",
+    "이 키는 다른 서버용으로 입력된 것입니다. 다시 입력하세요.",
+  ],
   "orchestration.problem.NOT_SUPPORTED": [
     "目前尚不支持此设置，流程无法运行。",
     "This isn't supported yet, so the flow couldn't run.",

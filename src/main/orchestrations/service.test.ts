@@ -102,7 +102,7 @@ test("a graph is edited, published and duplicated with what pages get", async ()
       deserializeOrchestrationApiError(failure)?.details?.["version"] === 2,
   );
 
-  // For lists and runs the secrets are masked; the editor and copies get the real ones.
+  // For lists and runs the secrets are masked; the editor gets them sealed, and copies keep them.
   const { definition, runs, validation } = await call("detail", id);
   expect(definition.nodes[1]?.config["headers"]).toEqual({ Authorization: "[已脱敏]" });
   expect([runs, validation]).toEqual([[], { valid: true, definitionVersion: 2, errors: [] }]);
@@ -111,7 +111,8 @@ test("a graph is edited, published and duplicated with what pages get", async ()
   const { nodes, edges, viewport } = source;
   await call("apply", copy.id, { type: "REPLACE_GRAPH", nodes, edges, viewport });
   const duplicate = (await call("loadProductDetail", copy.id, "en-US")).definition;
-  expect(duplicate.nodes[1]?.config).toEqual(http.config);
+  expect(duplicate.nodes[1]?.config).toEqual(source.nodes[1]?.config);
+  expect(JSON.stringify([source, duplicate])).not.toContain("Bearer x");
 
   expect(await call("publish", id)).toEqual({});
   expect(await call("loadActivePublishedVersion", id, "en-US")).toMatchObject({ definitionVersion: 2 });

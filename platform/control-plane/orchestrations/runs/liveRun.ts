@@ -9,6 +9,7 @@ import { literalOnes } from "@corvane/client-sdk/text/textBetween.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { isFrozen, WORKSPACE_FROZEN } from "../../governance/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
+import { withoutOwnSecrets } from "../stepSecrets.ts";
 import {
   isWaiting,
   NodeFailure,
@@ -375,7 +376,8 @@ export class LiveRun implements RunSituation {
       const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
       const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
       const isPublic = ([field]: readonly [string, unknown]) => !component?.privateFields?.includes(field);
-      state = { ...state, inputs: Object.fromEntries(Object.entries(context.config).filter(isPublic)) };
+      const inputs = Object.fromEntries(Object.entries(context.config).filter(isPublic));
+      state = { ...state, inputs: withoutOwnSecrets(node, inputs) };
       const mock = this.content.policy?.mockOutputs[node.id];
       // What doesn't act needs nobody's approval.
       const mayAct = !isRecord(mock) && this.content.policy?.allowSideEffects !== false;

@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { text as readText } from "node:stream/consumers";
 import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { setHttpBodyContentType } from "@corvane/client-sdk/orchestrations/http/parameters.ts";
@@ -53,6 +54,31 @@ test("a secret that a server sends back reaches the next node, but no page", asy
   });
   const stored = plane.sql.all`SELECT record, content FROM orchestration_node_runs`;
   expect(JSON.stringify([view, stored])).not.toMatch(/hush-hush|quiet/);
+});
+
+test("a key that was typed into a step is sent by no other one", async () => {
+  const received: string[] = [];
+  const { plane, client, scope, site, start } = await setUp(async (request, response) => {
+    received.push(`${JSON.stringify(request.headers)} ${await readText(request)}`);
+    response.end("{}");
+  });
+  const taken = ["authReference", "headers"].map((field) => `{{upstream.${nodeId("ask")}.inputs.${field}}}`);
+  const auth = { authType: "bearer", authReference: "hush-hush", headers: { "X-Token": "quiet" } };
+  const steps = {
+    begin: ["start"],
+    ask: ["http-request", { url: site, ...auth }],
+    take: ["http-request", { url: site, method: "POST", bodyMode: "raw", body: taken.join() }],
+  } as const;
+  const links = [
+    ["begin", "ask"],
+    ["ask", "take"],
+  ] as const;
+  const { id } = await start(await createFlows(client, scope).draw(graphOf(steps, links)));
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  expect(received[0]).toMatch(/Bearer hush-hush/);
+  expect(received[0]).toMatch(/quiet/);
+  expect(received[1]).toMatch(/X-Token/);
+  expect(received[1]).not.toMatch(/hush-hush|quiet/);
 });
 
 test("what is filled in as a parameter of an address is sent as it is, and adds no other", async () => {

@@ -71,6 +71,8 @@ export type ConfigurationProblem =
   | "CONNECTION_REQUIRED"
   | "HTTP_PARAMETER_ROWS_INVALID"
   | "HTTP_PARAMETER_CONFLICT"
+  /** A hidden key that was entered for another server. */
+  | "SECRET_ELSEWHERE"
   /** No part of the platform could run it. */
   | "NOT_SUPPORTED";
 

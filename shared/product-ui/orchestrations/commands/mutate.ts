@@ -289,7 +289,7 @@ const ownCommands: Readonly<Record<string, OwnCommand>> = {
     });
   },
   async duplicate({ api, locale, reload, t }, id) {
-    // Its configurations are the real ones; those of `detail` hold masks.
+    // Its configurations can be written back; those of `detail` hold masks.
     const { name, description, nodes, edges, viewport } = (await api.loadProductDetail(id, locale))
       .definition;
     const copy = await api.create(t("orchestration.duplicateName", { name }), description);

@@ -1,10 +1,24 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { withItems } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
-import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isSealed } from "@corvane/client-sdk/orchestrations/stepSecrets.ts";
+import { isString, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
 
 export const isEqual = (one: unknown, other: unknown): boolean => replaceEqualDeep(one, other) === one;
+
+/** Whether `latest` is `known`, also where a key that was typed here has come back sealed. */
+export function isStill(known: unknown, latest: unknown): boolean {
+  if (isSealed(latest)) return known === latest || (isString(known) && known !== "" && !isSealed(known));
+  if (typeof known !== "object" || typeof latest !== "object" || !known || !latest) return known === latest;
+  if (isEqual(known, latest)) return true;
+  const [one, other] = [known, latest] as unknown as [ValueRecord, ValueRecord];
+  return (
+    Array.isArray(known) === Array.isArray(latest) &&
+    Object.keys(one).length === Object.keys(other).length &&
+    Object.keys(one).every((key) => isStill(ownValue(one, key), ownValue(other, key)))
+  );
+}
 
 /** A setting that two people have changed at the same time. */
 export interface ContestedField {
@@ -35,7 +49,7 @@ function mergeFields<Fields extends object>(before: Fields, mine: Fields, theirs
   for (const key of new Set([...Object.keys(former), ...Object.keys(own)])) {
     if (isEqual(ownValue(former, key), ownValue(own, key))) continue;
     const their = ownValue(other, key);
-    if (!isEqual(their, ownValue(former, key)) && !isEqual(their, ownValue(own, key))) contested.push(key);
+    if (!isStill(ownValue(former, key), their) && !isStill(ownValue(own, key), their)) contested.push(key);
     if (Object.hasOwn(own, key)) merged.set(key, own[key]);
     else merged.delete(key);
   }

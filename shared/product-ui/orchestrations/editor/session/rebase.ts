@@ -4,7 +4,14 @@ import {
 } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { withItems } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
-import { bringOver, isEqual, mergeConfiguration, type ContestedField, type EditsBase } from "./difference.ts";
+import {
+  bringOver,
+  isEqual,
+  isStill,
+  mergeConfiguration,
+  type ContestedField,
+  type EditsBase,
+} from "./difference.ts";
 import { isHistoryCommand, type QueuedCommand } from "./queue.ts";
 
 export interface RebasedEdits {
@@ -175,7 +182,7 @@ export function rebaseEdits(
 export function changedNodeIds(before: EditableGraph, after: EditableGraph): Set<string> {
   const changed = new Set<string>();
   const former = new Map(before.nodes.map((node) => [node.id, node]));
-  for (const node of after.nodes) if (!isEqual(former.get(node.id), node)) changed.add(node.id);
+  for (const node of after.nodes) if (!isStill(former.get(node.id), node)) changed.add(node.id);
   const formerEdges = new Map(before.edges.map((edge) => [edge.id, edge]));
   const present = new Set(after.nodes.map(({ id }) => id));
   const edges = [

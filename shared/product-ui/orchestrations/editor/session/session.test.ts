@@ -1,4 +1,5 @@
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { sealedText } from "@corvane/client-sdk/orchestrations/stepSecrets.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { add, graphPlane, node, update } from "../../testing/graphPlane.ts";
 import { moveToContainer } from "../edits.ts";
@@ -335,6 +336,31 @@ test("a colleague's edit that is announced while a batch is on its way shows aft
   session.edit(add("b"));
   await settle(session);
   expect(configs(session.definition)).toEqual({ a: { label: "theirs" }, b: {} });
+});
+
+test("a key comes back sealed when its user has stopped typing, which nobody is told as a colleague's change", async () => {
+  const plane = graphPlane([node("a", { key: "" })]);
+  const sealed = sealedText("host", "c2s=");
+  const session = new GraphSession(plane.definition, {
+    ...plane.ports,
+    async loadLatest() {
+      const { definition } = await plane.ports.loadLatest();
+      const nodes = definition.nodes.map((each) =>
+        each.config["key"] ? { ...each, config: { ...each.config, key: sealed } } : each,
+      );
+      return { definition: { ...definition, nodes } };
+    },
+  });
+  session.edit(update("a", { key: "sk" }));
+  await session.queue.flush();
+  plane.edit(add("b"));
+  for (const isOwn of [false, true]) {
+    await session.refresh({ isOwn });
+    expect(configs(session.definition)["a"]).toEqual({ key: "sk" });
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(configs(session.definition)).toEqual({ a: { key: sealed }, b: {} });
+  expect(session.store.get().colleagueChange).toMatchObject({ nodeIds: ["b"], contested: [] });
 });
 
 test("a text that is too long stays over a reload, beside what can be saved, until it fits or is given up", async () => {

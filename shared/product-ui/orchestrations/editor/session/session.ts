@@ -15,7 +15,7 @@ import type { GraphBatchResult } from "@corvane/client-sdk/orchestrations/produc
 import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
 import { createStore, type Store } from "../../../data/store.ts";
-import { isEqual, type ContestedField, type EditsBase } from "./difference.ts";
+import { isEqual, isStill, type ContestedField, type EditsBase } from "./difference.ts";
 import { classifyFailure } from "./failures.ts";
 import { divideConfiguration } from "./heldSettings.ts";
 import {
@@ -89,6 +89,10 @@ interface OwnValue {
   readonly field: string;
   readonly value: unknown;
   readonly setAt: number;
+}
+
+interface ReplacedValue extends OwnValue {
+  readonly theirs: unknown;
 }
 
 const fieldKey = ({ nodeId, field }: Pick<OwnValue, "nodeId" | "field">) => JSON.stringify([nodeId, field]);
@@ -252,7 +256,10 @@ export class GraphSession {
   /** A definition that was loaded anew. With unsent edits, their next batch brings both together. */
   receive({ definition, changedBy }: LatestDefinition, isOwn = false): void {
     if (this.queue.hasPendingChanges || definition.version < this.queue.acceptedVersion) return;
-    const replaced = isOwn ? [] : this.#replacedIn(definition);
+    // A key comes back sealed, which would empty its field.
+    const replaced = this.#replacedIn(definition).filter(
+      ({ value, theirs }) => !isOwn || isStill(value, theirs),
+    );
     if (replaced.some(({ setAt }) => Date.now() - setAt < TYPING_MS)) {
       if (!this.#isBehind)
         setTimeout(() => {
@@ -269,7 +276,7 @@ export class GraphSession {
       this.#tell({
         changedBy,
         nodeIds: [...nodeIds],
-        contested: this.#lost(replaced, definition),
+        contested: this.#lost(replaced),
         deletedNodes: this.#heldNodesMissingIn(definition),
       });
     this.#base = definition;
@@ -402,27 +409,24 @@ export class GraphSession {
   }
 
   /** The user's own values that the graph still had, and that are other ones in `latest`. */
-  #replacedIn({ nodes }: Pick<OrchestrationDefinition, "nodes">): readonly OwnValue[] {
+  #replacedIn({ nodes }: Pick<OrchestrationDefinition, "nodes">): readonly ReplacedValue[] {
     const [present, latest] = [this.#graph.nodes, nodes].map(
       (list) => new Map(list.map(({ id, config }) => [id, config])),
     );
-    return [...this.#own.values()].filter(({ nodeId, field, value }) => {
-      const [mine, theirs] = [present?.get(nodeId), latest?.get(nodeId)];
-      return (
-        mine && theirs && isEqual(ownValue(mine, field), value) && !isEqual(ownValue(theirs, field), value)
-      );
+    return [...this.#own.values()].flatMap((own) => {
+      const { nodeId, field, value } = own;
+      const [mine, other] = [present?.get(nodeId), latest?.get(nodeId)];
+      if (!mine || !other || !isEqual(ownValue(mine, field), value)) return [];
+      const theirs = ownValue(other, field);
+      return isEqual(theirs, value) ? [] : [{ ...own, theirs }];
     });
   }
 
-  #lost(
-    replaced: readonly OwnValue[],
-    { nodes }: Pick<OrchestrationDefinition, "nodes">,
-  ): readonly ContestedField[] {
-    return replaced.map((own) => {
-      const { nodeId, field, value: mine } = own;
+  #lost(replaced: readonly ReplacedValue[]): readonly ContestedField[] {
+    return replaced.flatMap((own) => {
+      const { nodeId, field, value: mine, theirs } = own;
       this.#own.delete(fieldKey(own));
-      const theirs = ownValue(nodes.find(({ id }) => id === nodeId)?.config ?? {}, field);
-      return { nodeId, field, mine, theirs, isMine: false };
+      return isStill(mine, theirs) ? [] : [{ nodeId, field, mine, theirs, isMine: false }];
     });
   }
 
@@ -491,7 +495,7 @@ export class GraphSession {
     this.#tell({
       changedBy,
       nodeIds: [...changedNodeIds(this.#base, definition)],
-      contested: [...rebased.contested, ...this.#lost(this.#replacedIn(merged), merged)],
+      contested: [...rebased.contested, ...this.#lost(this.#replacedIn(merged))],
       deletedNodes: [...rebased.deletedNodes, ...this.#heldNodesMissingIn(definition)],
     });
     this.#base = definition;

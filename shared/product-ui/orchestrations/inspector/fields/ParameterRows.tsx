@@ -21,6 +21,7 @@ import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useInspector } from "../context.ts";
 import { VariableText } from "../text/VariableText.tsx";
 import { AddRowButton, RemoveRowButton } from "./rows.tsx";
+import { shownSecret } from "./shownSecret.ts";
 
 export function ApiParameterTypeSelect({
   disabled,
@@ -118,7 +119,7 @@ export function ParameterRows({ rows, location, holds, issues, onRowsChange }: P
               aria-label={t("orchestration.value.placeholder")}
               placeholder={t("orchestration.value.placeholder")}
               disabled={disabled}
-              value={row.value}
+              {...shownSecret(row.value)}
               onValueChange={(next) => change(row, { value: next })}
             />
           );

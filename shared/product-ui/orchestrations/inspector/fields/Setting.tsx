@@ -17,6 +17,7 @@ import { useSettingLabels } from "./labels.ts";
 import { RecordRows } from "./RecordRows.tsx";
 import { ResourceField } from "./ResourceField.tsx";
 import { SettingRow } from "./SettingRow.tsx";
+import { shownSecret } from "./shownSecret.ts";
 import { TextList } from "./TextList.tsx";
 import { TypedText } from "./TypedText.tsx";
 
@@ -67,7 +68,7 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
         autoComplete="new-password"
         revealLabel={t("orchestration.inspector.revealSecret")}
         disabled={disabled}
-        value={valueText(values[field])}
+        {...shownSecret(values[field])}
         onChange={({ currentTarget }) => set(field, currentTarget.value)}
       />
     </SettingRow>
