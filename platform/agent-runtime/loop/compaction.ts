@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { toldMessage } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
-import { type Conversation } from "../sessions/conversation.ts";
+import type { Conversation } from "../sessions/conversation.ts";
 import { isRequest, type Message, type ToolRequest } from "../sessions/messages.ts";
 import { isRecalled, withoutMemory } from "../sessions/memory.ts";
 import { withOmission, type Omission } from "../sessions/omissions.ts";

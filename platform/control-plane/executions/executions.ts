@@ -182,13 +182,10 @@ export const executions = controlPlaneModule({
       },
 
       getExecutionV1(caller, tenantId, attemptId) {
-        const { record } = requireVisible(plane, caller, tenantId, attemptId);
+        const execution = requireVisible(plane, caller, tenantId, attemptId);
+        const { record } = execution;
         const computer = computerNames(plane, caller, record.workspaceId)(record);
-        return {
-          ...record,
-          ...computer,
-          queueReason: queueReasonOf(plane, requireExecution(plane, record.id)),
-        };
+        return { ...record, ...computer, queueReason: queueReasonOf(plane, execution) };
       },
 
       listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {

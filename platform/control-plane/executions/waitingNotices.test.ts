@@ -85,7 +85,9 @@ test("whoever has ordered something hears when a colleague pauses or stops it", 
     { asks: "FAILURE", body: expect.stringContaining("has stopped it") },
   ]);
 
-  const own = enqueue({ source: { type: "CONVERSATION", id: randomUUID() } });
+  const own = enqueue({ source: { type: "CONVERSATION", id: randomUUID() }, visibility: "WORKSPACE" });
+  await client.pauseExecutionV1(scope.tenantId, own, accessToken);
+  expect(await waiting()).toHaveLength(2);
   await client.cancelExecutionV1(scope.tenantId, own, { reason: "USER_CANCELLED" }, scope.accessToken);
   expect(await waiting()).toHaveLength(1);
 });

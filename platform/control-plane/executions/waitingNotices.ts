@@ -1,9 +1,11 @@
-import type {
-  ExecutionRecord,
-  ExecutionSource,
-  ExecutionState,
+import {
+  isTerminalExecutionState,
+  type ExecutionRecord,
+  type ExecutionSource,
+  type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
 import type { AgentRequest } from "@corvane/client-sdk/inbox/types.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
@@ -125,11 +127,13 @@ export function tellRequester(
   execution: ExecutionRecord,
   previous: ExecutionState | undefined,
 ): void {
-  const { version, workspaceId } = execution;
+  const { version, workspaceId, state } = execution;
   const place = placeOf(execution);
   if (!place || previous === undefined) return;
   const keyPrefix = keyPrefixOf(place, execution);
-  if (isWaiting(previous) || previous === "QUEUED")
+  // A pause is told as soon as somebody wants it, while the agent may still be at work.
+  const hasGoneOn = isWaiting(previous) || isOneOf(previous, ["QUEUED", "PAUSED"]);
+  if (hasGoneOn || isTerminalExecutionState(state))
     for (const key of keysOf(plane, workspaceId, keyPrefix, true))
       plane.service(notifier).complete(workspaceId, key);
   const notice = currentNotice(plane, execution, previous);

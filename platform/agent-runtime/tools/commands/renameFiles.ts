@@ -85,12 +85,12 @@ export async function renameFiles(command: string, context: ToolContext): Promis
   const targets = new Set(renamings.map(({ target }) => target.path));
   if (targets.size + folders.size === 0 || targets.size < renamings.length) return undefined;
   await permits.require("change");
-  const folder = await watchFolder(session.cwd);
+  const watched = await watchFolder(session.cwd);
   try {
     for (const folder of folders.keys()) await mkdir(folder, { recursive: true });
     for (const renaming of renamings) await rename(renaming, session);
   } finally {
-    const { files } = await folder.report(turn);
+    const { files } = await watched.report(turn);
     if (files.length > 0) report({ resources: { files } });
   }
   return {

@@ -143,11 +143,12 @@ export async function runInMachine(
   const ending = run(`(async () => {${code}\n})()`, "script");
   const goesOn = async () => {
     if (ending.promiseState !== 0) return false;
-    if (machine.dump(run("runTimer()")) === true) return true;
+    // Timers take no time in there, and would be over before any work.
+    if (!work) return machine.dump(run("runTimer()")) === true;
     const awaited = work;
     work = undefined;
     await awaited;
-    return awaited !== undefined;
+    return true;
   };
   do machine.executePendingJobs();
   while (await goesOn());

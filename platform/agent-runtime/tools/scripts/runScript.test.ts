@@ -132,7 +132,8 @@ test("a PDF that is locked against changes is joined with all that is on its pag
 test("photos of any kind become small ones for mails and PDFs, and slides take pictures by their paths", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(
-      `const all = await pdf.PDFDocument.create(), photo = await all.embedJpg(await jpeg(files["photo.webp"], 100));
+      `const all = await pdf.PDFDocument.create(), late = new Promise((_, reject) => setTimeout(reject, 60_000));
+       const photo = await all.embedJpg(await Promise.race([jpeg(files["photo.webp"], 100), late]));
        const slides = new Slides();
        slides.addSlide().addImage({ path: "logo.png", w: 4, h: 2 });
        const parts = zip.unzipSync(await slides.write());
