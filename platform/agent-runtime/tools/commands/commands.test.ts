@@ -508,7 +508,7 @@ test("files get other names unasked, unless one would be replaced or each change
     [
       use("mv 'IMG 1.jpg' garden.jpg"),
       use("mv IMG2.jpg photos && mv -n IMG3.jpg photos/gate.jpg"),
-      use("mkdir -p 2027/May && mv IMG4.jpg 2027/May"),
+      use("mkdir -p 2027/May && mv IMG4.jpg IMG5.jpg 2027/May && mv IMG6.jpg 2027"),
       use("mv garden.jpg plan.txt"),
       use("mv garden.jpg .vscode/tasks.json"),
       "Done.",
@@ -518,14 +518,14 @@ test("files get other names unasked, unless one would be replaced or each change
     { answer: permit("reject_once") },
   );
   for (const folder of ["photos", ".vscode"]) await mkdir(path.join(cwd, folder));
-  for (const name of ["IMG 1.jpg", "IMG2.jpg", "IMG3.jpg", "IMG4.jpg", "plan.txt"])
+  for (const name of ["IMG 1.jpg", "IMG2.jpg", "IMG3.jpg", "IMG4.jpg", "IMG5.jpg", "IMG6.jpg", "plan.txt"])
     await writeFile(path.join(cwd, name), name);
   await prompt("Give them sensible names");
   const refused = expect.stringContaining("didn't allow");
   expect(toolResults()).toEqual([
     "IMG 1.jpg is garden.jpg now.",
     "IMG2.jpg is photos/IMG2.jpg now.\nIMG3.jpg is photos/gate.jpg now.",
-    "The folder 2027/May is there.\nIMG4.jpg is 2027/May/IMG4.jpg now.",
+    "The folder 2027/May is there.\nIMG4.jpg is 2027/May/IMG4.jpg now.\nIMG5.jpg is 2027/May/IMG5.jpg now.\nIMG6.jpg is 2027/IMG6.jpg now.",
     refused,
     refused,
   ]);

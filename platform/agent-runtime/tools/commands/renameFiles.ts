@@ -1,6 +1,7 @@
 import { lstat, mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
+import { isWithin } from "../files/paths.ts";
 import { findOwnPlace, type Place } from "../files/places.ts";
 import { keepRecipe } from "../files/recipes.ts";
 import { takeTurns } from "../files/takeTurns.ts";
@@ -31,25 +32,33 @@ async function readNewFolders(command: string, context: ToolContext): Promise<re
   return folders;
 }
 
-/** Undefined unless the command moves one file of the folder to where nothing is. */
-async function readRenaming(
+/** Undefined unless the command moves files of the folder to where nothing is. */
+async function readRenamings(
   command: string,
   context: ToolContext,
-  newFolders: ReadonlySet<string>,
-): Promise<Renaming | undefined> {
+  newFolders: readonly string[],
+): Promise<readonly Renaming[] | undefined> {
   const [program, ...given] = plainWords(command);
-  const [from, to, ...others] = given.filter((word) => !/^-[nv]+$/.test(word));
-  const isPlain = program === "mv" && from && to && others.length === 0;
-  if (!isPlain || [from, to].some((word) => word.startsWith("-"))) return undefined;
-  const [source, goal] = [await findOwnPlace(context, from), await findOwnPlace(context, to)];
-  if (!source || !goal || !(await statOf(source.path))?.isFile()) return undefined;
+  const names = given.filter((word) => !/^-[nv]+$/.test(word));
+  if (program !== "mv" || names.some((word) => word.startsWith("-"))) return undefined;
+  const to = names.pop();
+  const goal = to && names.length > 0 ? await findOwnPlace(context, to) : undefined;
+  if (!to || !goal) return undefined;
   const isThere = async (folder: string) =>
-    newFolders.has(folder) || (await statOf(folder))?.isDirectory() === true;
+    newFolders.some((made) => isWithin(folder, made)) || (await statOf(folder))?.isDirectory() === true;
   const isFolder = await isThere(goal.path);
-  const inFolder = path.join(goal.path, path.basename(source.path));
-  const target = isFolder ? await findOwnPlace(context, inFolder) : goal;
-  if (!target || (await statOf(target.path)) || (!isFolder && /[\\/]$/.test(to))) return undefined;
-  return (await isThere(path.dirname(target.path))) ? { source, target } : undefined;
+  if (!isFolder && (names.length > 1 || /[\\/]$/.test(to))) return undefined;
+  const renamings: Renaming[] = [];
+  for (const name of names) {
+    const source = await findOwnPlace(context, name);
+    if (!source || !(await statOf(source.path))?.isFile()) return undefined;
+    const inFolder = path.join(goal.path, path.basename(source.path));
+    const target = isFolder ? await findOwnPlace(context, inFolder) : goal;
+    if (!target || (await statOf(target.path)) || !(await isThere(path.dirname(target.path))))
+      return undefined;
+    renamings.push({ source, target });
+  }
+  return renamings;
 }
 
 const rename = ({ source, target }: Renaming, session: Session): Promise<void> =>
@@ -78,9 +87,9 @@ export async function renameFiles(command: string, context: ToolContext): Promis
     const made = await readNewFolders(each, context);
     for (const folder of made ?? []) folders.set(folder.path, folder);
     if (made) continue;
-    const renaming = await readRenaming(each, context, new Set(folders.keys()));
-    if (!renaming) return undefined;
-    renamings.push(renaming);
+    const moved = await readRenamings(each, context, [...folders.keys()]);
+    if (!moved) return undefined;
+    renamings.push(...moved);
   }
   const targets = new Set(renamings.map(({ target }) => target.path));
   if (targets.size + folders.size === 0 || targets.size < renamings.length) return undefined;
