@@ -188,6 +188,17 @@ test("an automation's own model answers its creator in the run's task, and nobod
     model: { provider: "CUSTOM", model: "small" },
   });
   expect(() => ask(addMember("MEMBER").actorId)).toThrow("NOT_FOUND");
+
+  // Once it is gone, the workspace's default does the work.
+  const change = { baseUrl: "http://127.0.0.1:9", models: ["newer", "small"] };
+  const modelNow = () => {
+    end("SUCCEEDED");
+    return taskOf(plane, ask(scope.actorId).id).worker.model?.model;
+  };
+  connectTestModel(plane, workspaceScopeOf(plane, own[1]), change);
+  expect(modelNow()).toBe("small");
+  connectTestModel(plane, workspaceScopeOf(plane, own[1]), { ...change, models: ["newer"] });
+  expect(modelNow()).toBe("newer");
 });
 
 test("who reads what comes of an automation reads it, and administrators only whose the others are", async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import type { AutomationExecutor } from "@corvane/client-sdk/automations/records.ts";
 import {
@@ -11,6 +12,7 @@ import { agentDirectory, squadAccess, squadProfiles } from "../agents/services.t
 import type { WorkerProfile } from "../executions/services.ts";
 import { offeredConnectorUse } from "../mcpServers/services.ts";
 import { modelLabels } from "../models/labels.ts";
+import { listOfferings, mayUse } from "../models/offerings.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
 import { workSquads } from "../workItems/services.ts";
@@ -77,7 +79,10 @@ export interface AssignedWorker {
   readonly waits?: boolean;
 }
 
-/** The model that the automation names now, or else the one that it began with. */
+/**
+ * The model that the automation names now, or else the one that it began with. Once that is gone, the workspace's default
+ * does the work, as in conversations: administrators replace models without seeing their members' automations.
+ */
 export function modelProfile(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -85,10 +90,14 @@ export function modelProfile(
 ): WorkerProfile {
   const { id, version, modelProvider, modelId } = executorTable.get(plane, caller, executor.id);
   const named = extractAutomationProfile(description);
-  const model =
+  const chosen =
     named?.modelProvider && named.modelId
       ? { provider: named.modelProvider, model: named.modelId }
       : { provider: modelProvider, model: modelId };
+  const usable = listOfferings(plane, caller, "CHAT")
+    .filter((each) => mayUse(each, caller))
+    .map(({ configuration, name }) => ({ provider: configuration.provider, model: name }));
+  const model = usable.find((each) => isDeepStrictEqual(each, chosen)) ?? usable[0] ?? chosen;
   return { id, name: title, kind: "AGENT", version, instructions: "", model };
 }
 

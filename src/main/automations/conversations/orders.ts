@@ -12,8 +12,10 @@ import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { identityChanged } from "../../identity/ownerAccess.ts";
 import { conversationModel } from "../../modelProviders/conversationModel.ts";
 import type { UnaskedWorkbenchRequest } from "../../workbench/ports.ts";
@@ -78,7 +80,7 @@ export class RunOrders {
       isUnattended: true,
       sensitivePromptConfirmed: true,
       trustedContext: UNATTENDED_RUN,
-      model: (await modelFor(scope, automation.profile)) as NonNullable<UnaskedWorkbenchRequest["model"]>,
+      model: await modelFor(scope, automation.profile),
     };
   }
 
@@ -99,13 +101,12 @@ export class RunOrders {
   }
 }
 
-async function modelFor(scope: AutomationScope, profile: AutomationProfile | undefined) {
-  const { modelProvider: provider, modelId: model } = profile ?? {};
-  return provider && model ? { provider, model } : defaultWorkspaceConversationModel(scope);
-}
-
-async function defaultWorkspaceConversationModel({ api }: Pick<AutomationScope, "api">) {
-  const model = await conversationModel(api);
+/** The workspace's default once the one that was chosen is gone; without any, the run says that it is missing. */
+async function modelFor({ api }: Pick<AutomationScope, "api">, profile: AutomationProfile | undefined) {
+  const { modelProvider: provider, modelId } = profile ?? {};
+  const chosen = provider && modelId ? ({ provider, model: modelId } as WorkbenchModelSelection) : undefined;
+  const model = await conversationModel(api, chosen);
+  if (chosen && model?.model === OFFLINE_ASSISTANT_MODEL) return chosen;
   if (!model) throw new Error("AUTOMATION_MODEL_REQUIRED");
   return model;
 }
