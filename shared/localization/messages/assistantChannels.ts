@@ -31,6 +31,12 @@ export const assistantChannelsMessages = defineMessages({
     "アシスタントが別の場所で答えていた間にここへ送られた内容は、処理していません。まだ必要なものはもう一度送ってください。",
     "어시스턴트가 다른 곳에서 답하는 동안 여기에 보낸 내용은 처리하지 않았습니다. 아직 필요한 것은 다시 보내세요.",
   ],
+  "assistantChannels.reply.notRedacted": [
+    "这个对话只发送脱敏后的文件，而这次没能完成脱敏，所以助理没有读取。请在电脑旁再发一次，那里会说明原因或请你确认；也可以在那里的对话中关闭“脱敏”。",
+    "This conversation sends files only redacted. That didn't work, so your assistant hasn't read them. Send them again while you're at your computer, which says why or asks you to confirm, or switch off “Redact” in the conversation there.",
+    "この会話ではファイルをマスキングしてから送信しますが、マスキングできなかったため、アシスタントは読んでいません。理由の表示や確認はコンピューターで行われるので、その前でもう一度送るか、そこの会話で「マスキング」をオフにしてください。",
+    "이 대화에서는 비식별 처리한 파일만 전송하는데, 처리하지 못해 어시스턴트가 읽지 않았습니다. 이유와 확인 요청은 컴퓨터에 표시되니 그 앞에서 다시 보내거나, 그곳의 대화에서 ‘비식별’을 끄세요.",
+  ],
   "assistantChannels.reply.notStarted": [
     "助理没能开始处理这条消息。请稍后再发一次。",
     "Your assistant couldn't start on this message. Send it again in a moment.",

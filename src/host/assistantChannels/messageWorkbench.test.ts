@@ -6,6 +6,10 @@ import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChan
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
+import {
+  configureDesensitizationPreparation,
+  currentDesensitizationContext,
+} from "../../main/desensitization/gateway.ts";
 import { ChannelWorkbench } from "../../main/messageWorkbench/channels/channelWorkbench.ts";
 import { INTERRUPTED } from "../../main/workbench/records/history.ts";
 import { protectWorkbench } from "../../main/workbench/access/protectWorkbench.ts";
@@ -181,6 +185,41 @@ test("an agent knows when pictures that were sent at once come to it in two turn
   expect(notes.filter((note) => last.text.includes(note))).toEqual([]);
   last.end();
   await settled();
+});
+
+test("where files leave only redacted, those from the phone do, too, or don't leave", async () => {
+  const desktop = await start();
+  const { wecom, prompts, said, settled, workbench, folder } = desktop;
+  const origins = path.join(folder, "origins");
+  workbench.setAttachmentPort(new ShellWorkbenchAttachmentPort({ open: async () => [] }, origins));
+  let isReady = true;
+  const isRedacted = () => currentDesensitizationContext() === `session:${SESSION}`;
+  configureDesensitizationPreparation({
+    requiresOriginals: async () => isRedacted(),
+    async prepare(_workspaceId, file) {
+      if (!isRedacted()) return file;
+      if (!isReady) throw new Error("DESENSITIZATION_NOT_READY");
+      return { ...file, fileName: "redacted.txt" };
+    },
+  });
+  onTestFinished(() => configureDesensitizationPreparation(undefined as never));
+  const names = async () => {
+    const turn = await prompts.next();
+    turn.agent.emit({ kind: "agent-message", messageId: turn.text, text: "Read" });
+    turn.end();
+    await settled();
+    return turn.options.attachments?.map(({ name }) => name);
+  };
+  await wecom.start(message("m1", "Read it", ["a.txt"]));
+  expect(await names()).toEqual(["a.txt"]);
+  await desktop.until("completed", SESSION);
+  await asOwner(() => workbench.updateDesensitizationEnabled(SESSION, true));
+  await wecom.start(message("m2", "Read this", ["b.txt"]));
+  expect(await names()).toEqual(["redacted.txt"]);
+  isReady = false;
+  await wecom.start(message("m3", "And this", ["c.txt"]));
+  await settled();
+  expect(said.at(-1)).toMatch(/^WECOM m3 .*redacted/);
 });
 
 test("asked for receipts, the phone answers with all pictures that are sent at once", async () => {

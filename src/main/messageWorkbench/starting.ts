@@ -5,6 +5,7 @@ import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/mode
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import type { WorkbenchDirectoryRequest } from "../../shared/workbench/inputs.ts";
+import { invokeDesensitizationOperation } from "../desensitization/gateway.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
 import type { TurnEquipment } from "../workbench/run/recover.ts";
@@ -214,7 +215,13 @@ export class MessageStarts<Turn extends MessageTurn> {
     const { host, resolveModel } = this.#setup;
     const { usageSource, save, equipment } = this.#side;
     const { workspaceId } = turn.owner;
-    const directory = { workspaceId, directory: place.directory, directoryBookmark: place.bookmark };
+    const isRedacted = session?.desensitizationEnabled === true;
+    const directory = {
+      workspaceId,
+      directory: place.directory,
+      directoryBookmark: place.bookmark,
+      ...(isRedacted && { desensitizationEnabled: true }),
+    };
     const saving = save(turn);
     saving.catch(() => undefined);
     const chooseModel = () => resolveModel(workspaceId, session?.model);
@@ -222,23 +229,28 @@ export class MessageStarts<Turn extends MessageTurn> {
     const { attach, ...request } = await instruct().finally(() => saving);
     // Only once there is a connection does a failure mean that there is no model.
     const model = (await choosing) ?? (await onceConnected(chooseModel, isAwaited));
-    const attachmentIds = await attach(directory);
-    const begin = () =>
-      host.createSession({
-        ...directory,
-        ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
-        ...request,
-        ...equipment(turn),
-        directoryBinding: "project",
-        mode: "DEFAULT",
-        approvalPolicy: "on-request",
-        sensitivePromptConfirmed: true,
-        model,
-        attachmentIds,
-        ...(usageSource === "ASSISTANT" && { assistantConversation: true }),
-        assistantSourceMessageId: sourceMessageId,
-      });
-    await this.#onceRuntimeStarts(begin, isAwaited);
+    const send = async () => {
+      const attachmentIds = await attach(directory);
+      const begin = () =>
+        host.createSession({
+          ...directory,
+          ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
+          ...request,
+          ...equipment(turn),
+          directoryBinding: "project",
+          mode: "DEFAULT",
+          approvalPolicy: "on-request",
+          sensitivePromptConfirmed: true,
+          model,
+          attachmentIds,
+          ...(usageSource === "ASSISTANT" && { assistantConversation: true }),
+          assistantSourceMessageId: sourceMessageId,
+        });
+      await this.#onceRuntimeStarts(begin, isAwaited);
+    };
+    // As from the page on which its user has switched that on.
+    const policy = { desensitizationContextId: `session:${place.sessionId}` };
+    await (isRedacted ? invokeDesensitizationOperation("workbench:run", send, policy) : send());
   }
 
   #onceRuntimeStarts(action: () => Promise<unknown>, isAwaited: IsAwaited): Promise<unknown> {

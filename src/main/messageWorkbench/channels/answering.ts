@@ -38,6 +38,7 @@ type Remark =
   | "assistantChannels.reply.failed"
   | "assistantChannels.reply.noModel"
   | "assistantChannels.reply.notDone"
+  | "assistantChannels.reply.notRedacted"
   | "assistantChannels.reply.notStarted"
   | "assistantChannels.reply.stopped"
   | "assistantChannels.reply.stoppedAsAsked"
@@ -50,6 +51,7 @@ function failureText(entries: StoredWorkbenchSession["history"], code = ""): Rem
   if (modelFailure) return `modelFailure.${modelFailure}`;
   if (code === "" || entries.some(({ kind }) => kind === "user-message"))
     return "assistantChannels.reply.failed";
+  if (code.startsWith("DESENSITIZATION_")) return "assistantChannels.reply.notRedacted";
   return code.startsWith("WORKBENCH_MODEL_CONFIGURATION_REQUIRED")
     ? "assistantChannels.reply.noModel"
     : "assistantChannels.reply.notStarted";
