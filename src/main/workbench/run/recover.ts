@@ -45,8 +45,10 @@ export async function recover(
   if (directory !== stored.directory && !stored.remoteRecord) throw resumeScopeDenied();
   if (promptAttachments.length > 0) await engine.ports.attachmentPort?.restore(directory, promptAttachments);
 
-  const known = resolvedModel ?? stored.model;
-  const storedEffort = sameWorkbenchModel(known, stored.model) ? stored.reasoningEffort : undefined;
+  // Whoever reads "choose another model" does so, and tries again.
+  const model = resolvedModel ?? request.model ?? stored.model;
+  const chosenEffort = resolvedModel ? undefined : request.reasoningEffort;
+  const storedEffort = sameWorkbenchModel(model, stored.model) ? stored.reasoningEffort : undefined;
   const message = latestWorkbenchTurnUserMessage(stored.history, prompt, promptAttachments);
   // Those of older versions have no id, and hold what others in the room have written, too.
   const isMixed = isRoomConversation(stored.id) && message?.messageId === undefined;
@@ -70,8 +72,8 @@ export async function recover(
       mode: stored.mode,
       approvalPolicy: stored.approvalPolicy,
       desensitizationEnabled: stored.desensitizationEnabled ?? false,
-      model: known ?? request.model,
-      reasoningEffort: known ? storedEffort : request.reasoningEffort,
+      model,
+      reasoningEffort: chosenEffort ?? storedEffort,
       attachmentIds: nonEmpty(promptAttachments.map(({ id }) => id)),
       resumeSessionId: stored.id,
     }),

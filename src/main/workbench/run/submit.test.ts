@@ -151,6 +151,16 @@ test.each([
   },
 );
 
+test("who has chosen another model after a failure, and tries again, gets that one", async () => {
+  const w = createWorkbench();
+  vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error("spawn failed"));
+  await expect(w.submit({ sessionId: "s1", model, reasoningEffort: "high" })).rejects.toThrow("spawn failed");
+  const other = { provider: "OPENAI", model: "o1" } as const;
+  await asOwner(() => w.workbench.recover({ ...place, sessionId: "s1", model: other }));
+  expect(w.agents[0]?.request).toMatchObject({ model: other });
+  expect(w.agents[0]?.request.reasoningEffort).toBeUndefined();
+});
+
 test("an automation's turn that is run again is still the automation's", async () => {
   const w = createWorkbench();
   vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error("spawn failed"));
