@@ -134,6 +134,10 @@ test("“Stop!” from a phone ends the cloud's work on what was written before"
   expect((await read()).state).toBe("cancelled");
   await write("Plan another one");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
+  await write("Stop! To the sea, not the hills");
+  // It is answered, though it says "Stop!", too.
+  const all = () => plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  await vi.waitFor(() => expect(all()).toHaveLength(3));
 });
 
 /** A desktop is at work in the member's conversation with the cloud's assistant, until the result is called. */

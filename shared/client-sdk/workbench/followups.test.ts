@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
-import { asksToStop } from "./followups.ts";
+import { asksToStop, stopsFirst } from "./followups.ts";
 
 test("“Stop!” is known in all languages, and nothing that says more", () => {
   const stops = `Stop!|stop it, please|Please stop.|Never mind|Oh, forget it, thanks|Wait, stop!
-    |停！|先停一下|算了|不用了，谢谢|等等，先别写|别发了！|やめてください|그만해!`.split("|");
+    |停！|先停一下|算了|不用了，谢谢|等等，先别写|别发了！|やめてください|그만해!
+    |Stop! Don't send it!|算了算了|还是算了吧|算了，不用了|停！别发！|暂停一下|停止生成`.split("|");
   const isStop = (text: string, more = {}) => asksToStop({ text, files: [], ...more }, ["Write to the bank"]);
   expect(stops.filter((text) => !isStop(text))).toEqual([]);
   const others = [
@@ -16,10 +17,17 @@ test("“Stop!” is known in all languages, and nothing that says more", () => 
     "别改标题",
     "不用写日期",
     "算一下",
+    "Never mind the typos, just send it",
+    "不用了，直接发给王总",
+    "Stop! That's the wrong file",
     "",
   ];
   expect(others.filter((text) => isStop(text))).toEqual([]);
   expect(isStop("Stop", { files: ["sign.png"] })).toBe(false);
   expect(isStop("Cancel it", { quoted: "I'll remind you tomorrow at 9" })).toBe(false);
   expect(isStop("Cancel it", { quoted: "Write to the bank" })).toBe(true);
+  const more = ["Stop! That's the wrong file", "停！发错了", "Wait, stop it. To Meier!"];
+  const first = (text: string) => stopsFirst({ text, files: [] }, []);
+  expect(more.filter((text) => !first(text))).toEqual([]);
+  expect([...stops, ...others].filter(first)).toEqual(["Stop! That's the wrong file"]);
 });

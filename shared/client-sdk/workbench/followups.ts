@@ -5,22 +5,30 @@ export type WorkbenchFollowupDecision =
 
 /** What people don't want to have done any more. */
 const DEED = "(?:做|写|弄|搞|发|查|找|改|画|算|继续)";
+const HALT = "停止|停下来|停下|停一下|停|stop(?: it| that)?(?: now)?";
 const STOPS = [
-  "停+|停止|停下|停下来|停一下|取消|算了|先别|不用了|不要了|不需要了|(?:停止|取消|终止)(?:当前)?任务",
-  `别再?${DEED}了?|(?:不要|不用)再?${DEED}了`,
-  "stop(?: (?:it|that|now))?|cancel(?: (?:it|that))?|abort|(?:stop|cancel) (?:the|this) task",
-  "never ?mind|nvm|forget (?:it|that)|don['’]t do (?:it|that)|no longer needed",
+  HALT,
+  "暂停(?:一下)?|打住|取消(?:发送|一下)?|算了|先别|不用了|不要了|不需要了",
+  "停止(?:生成|工作|运行|执行|发送)|(?:停止|取消|终止)(?:当前)?任务",
+  `别再?${DEED}了?|(?:不要|不用)再?${DEED}了|(?:别|不要)(?:发送|发出去|发|继续)`,
+  "cancel(?: (?:it|that))?|abort|(?:stop|cancel) (?:the|this) task",
+  "never ?mind|nvm|forget (?:it|that)|(?:don['’]t|do not) (?:do|send) (?:it|that)|no longer needed",
   "(?:止めて|やめて|停止して|キャンセルして)(?:ください)?|中止|キャンセル|やっぱりいいです",
   String.raw`멈춰(?:\s?줘|\s?주세요)?|(?:중지|취소)(?:해\s?줘|해\s?주세요)?|그만(?:해|하세요)?|됐어요?`,
 ];
+const BEFORE = [
+  String.raw`^(?:(?:等等|等一下|等下|不对|错了|wait|no|oh|ok|okay|hold on|sorry|actually)[\s,.!，。！]+)*`,
+  String.raw`(?:还是|那就?|请|先|快|please,?\s+)?`,
+].join("");
+/** Often said twice, as in “算了，不用了” or “Stop! Don't send it!”. */
 const STOP = new RegExp(
   [
-    String.raw`^(?:(?:等等|等一下|等下|不对|wait|no|oh|ok|okay|hold on)[\s,.!，。！]+)*(?:请|先|快|please,?\s+)?`,
-    `(?:${STOPS.join("|")})`,
-    String.raw`(?:吧|,?\s+please)?(?:[\s,，]*(?:谢谢|thanks|thank you))?[\s.!。！]*$`,
+    String.raw`${BEFORE}(?:(?:${STOPS.join("|")})[吧啊哦哈]?(?:[\s,.!，。！]{1,9}|(?=[^a-z])|$))+`,
+    String.raw`(?:please)?(?:[\s,，]*(?:谢谢|thanks|thank you))?[\s.!。！]*$`,
   ].join(""),
   "i",
 );
+const STOP_FIRST = new RegExp(String.raw`${BEFORE}(?:${HALT})吧?\s*[,.!，。！]`, "i");
 const QUEUE =
   /^(?:(?:做完|完成|结束)(?:之|以)?后|(?:when|once|after) you(?:'re| are) (?:done|finished)|終わったら|끝나면)/i;
 
@@ -40,13 +48,18 @@ interface PhoneMessage {
   readonly quoted?: string | undefined;
 }
 
-/**
- * Whether a message says nothing but "Stop!" to what was written before it. With a quotation, "Cancel it" is about that, and
- * may mean a reminder.
- */
-export const asksToStop = ({ text, files, quoted = "" }: PhoneMessage, orders: readonly string[]): boolean =>
-  explicitWorkbenchFollowup(text, files.length > 0)?.kind === "stop" &&
-  (quoted.trim() === "" || orders.some((order) => order.trim() === quoted.trim()));
+/** With a quotation, "Cancel it" is about that, and may mean a reminder. */
+const isAboutOrders = ({ quoted = "" }: PhoneMessage, orders: readonly string[]) =>
+  quoted.trim() === "" || orders.some((order) => order.trim() === quoted.trim());
+
+/** Whether a message says nothing but "Stop!" to what was written before it. */
+export const asksToStop = (message: PhoneMessage, orders: readonly string[]): boolean =>
+  explicitWorkbenchFollowup(message.text, message.files.length > 0)?.kind === "stop" &&
+  isAboutOrders(message, orders);
+
+/** Whether it says "Stop!" and then more, as in "Stop! That's the wrong file", which is still to be answered. */
+export const stopsFirst = (message: PhoneMessage, orders: readonly string[]): boolean =>
+  STOP_FIRST.test(message.text.trim()) && !asksToStop(message, orders) && isAboutOrders(message, orders);
 
 /** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
 export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>

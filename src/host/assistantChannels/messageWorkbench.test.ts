@@ -521,6 +521,21 @@ test("“Stop!” ends what is being worked on and what waits, at once, and answ
   expect(reported).toEqual([]);
 });
 
+test("“Stop!” with a correction ends the work at once, and the correction is answered", async () => {
+  const { wecom, prompts, said, settled, reported } = await start();
+  await wecom.start(message("m1", "Write to the bank"));
+  await prompts.next();
+  await wecom.start(message("m2", "Stop! To the insurance"));
+  const next = await prompts.next();
+  expect(next.text).toContain("Stop! To the insurance");
+  expect(next.options.turnContext.followsStop).toBe(true);
+  next.agent.emit({ kind: "agent-message", messageId: "a1", text: "Written" });
+  next.end();
+  await settled();
+  expect(said).toEqual(["WECOM m2 Written"]);
+  expect(reported).toEqual([]);
+});
+
 test("a message from before the agent's question is not its answer", async () => {
   const desktop = await start();
   const { wecom, prompts, said, settled } = desktop;

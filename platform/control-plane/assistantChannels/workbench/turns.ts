@@ -6,6 +6,7 @@ import {
 import { followsFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts, userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { createTranslator } from "@corvane/localization";
 import { filesToGoOnWith } from "../../executions/latestFiles.ts";
@@ -98,7 +99,7 @@ export class MessageTurns {
     });
   }
 
-  /** Ends the work on what was written before "Stop!". Returns whether there was any. */
+  /** Ends the work on what was written before "Stop!". Returns whether there was any. What says more keeps its turn. */
   stopFor(stop: StoredMessage, open: readonly StoredMessage[]): boolean {
     const { plane, localeOf, append } = this.#setup;
     const waiting = open.slice(0, open.indexOf(stop)).filter(({ state }) => state === "QUEUED");
@@ -106,6 +107,10 @@ export class MessageTurns {
     if (!atWork && waiting.length === 0) return false;
     plane.transaction(() => {
       for (const each of waiting) this.#journal.setState(each, "DONE");
+      if (stopsFirst(stop.message, [])) {
+        if (atWork) plane.service(executionQueue).cancel(atWork.attemptId ?? "", STOPPED_FROM_PHONE);
+        return;
+      }
       if (!atWork) {
         const text = createTranslator(localeOf(stop))("assistantChannels.reply.stoppedAsAsked");
         return this.#journal.keepReply(stop, "ANSWERED", { text, fileIds: [] });

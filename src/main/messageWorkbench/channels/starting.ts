@@ -8,7 +8,7 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
+import { asksToStop, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -98,7 +98,8 @@ export class ChannelStarts {
       const orders = this.#writtenBefore(open).map(([, earlier]) => earlier.turn.message.text);
       const { text, quoted } = turn;
       const said = { text, quoted, files: turn.message.files };
-      if (isNew && asksToStop(said, orders)) await this.#tryToStop(name, open);
+      const saysMore = stopsFirst(said, orders);
+      if (isNew && (saysMore || asksToStop(said, orders))) await this.#tryToStop(name, open, saysMore);
       return isNew;
     });
     known.catch(() => undefined);
@@ -123,16 +124,16 @@ export class ChannelStarts {
       .filter(([, { turn }]) => sameWorkbenchOwner(turn.owner, open.turn.owner));
   }
 
-  #tryToStop(name: string, open: OpenTurn): Promise<void> {
+  #tryToStop(name: string, open: OpenTurn, saysMore: boolean): Promise<void> {
     const { owner } = open.turn;
     // Otherwise the agent reads it in its turn.
-    return withoutWorkbenchAccess(() => this.#stop(name, open)).catch((failure: unknown) =>
+    return withoutWorkbenchAccess(() => this.#stop(name, open, saysMore)).catch((failure: unknown) =>
       this.#reportUnlessEnding(owner, failure),
     );
   }
 
   /** Ends what the conversation works on, and what was written before and waits for that, unless it answers a question. */
-  async #stop(name: string, open: OpenTurn): Promise<void> {
+  async #stop(name: string, open: OpenTurn, saysMore: boolean): Promise<void> {
     const { turn } = open;
     if (!(await this.#setup.isCurrent(turn.owner))) return;
     const { sessionId } = await this.#setup.conversation(turn.owner);
@@ -147,6 +148,8 @@ export class ChannelStarts {
     }
     this.#sessions.wake(sessionId);
     if (isAtWork) await this.#stopSession(sessionId);
+    // The agent answers the rest in its turn.
+    if (saysMore) return;
     turn.hasStopped = true;
     await this.#journal.save(name, turn);
     open.isQueued = false;
