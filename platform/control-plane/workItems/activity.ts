@@ -5,6 +5,7 @@ import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { commentTextKind, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineEntry, WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type { Translate } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { COMPUTER_NOTES } from "../executions/services.ts";
@@ -192,6 +193,8 @@ interface WorkNotification {
   readonly about: keyof typeof NOTIFICATION_KINDS;
   readonly by: NamedActor;
   readonly to: readonly string[];
+  /** Those of them who have waited for it, and are told also outside the window. */
+  readonly awaitedBy?: readonly string[];
   readonly body?: string | undefined;
   /** Those who can allow the step that the agent waits for. */
   readonly reviewerIds?: readonly string[];
@@ -211,6 +214,7 @@ export function notify(
     about,
     by,
     to,
+    awaitedBy = [],
     body = "",
     bodyKind = "literal",
     reviewerIds = [],
@@ -220,20 +224,20 @@ export function notify(
     always,
   }: WorkNotification,
 ): void {
-  plane.service(notifier).notify({
+  const recipientIds = to.filter((id) => id !== by.id && isVisibleTo(plane, id, item.id));
+  const notice = {
     workspaceId: item.workspaceId,
-    recipientIds: to.filter((id) => id !== by.id && isVisibleTo(plane, id, item.id)),
     kind: NOTIFICATION_KINDS[about],
     source: "WORK_ITEM",
     always,
-    title: (translate) =>
+    title: (translate: Translate) =>
       translate(`workItems.notifications.${about}`, {
         name: by.name ?? "",
         item: `${item.identifier} ${item.title}`,
         computer: body,
         status: translate(`workItems.status.${item.status}`),
       }),
-    body(translate) {
+    body(translate: Translate) {
       // A step stands as it would be taken.
       if (about === "approval") return excerpt(body);
       const note = COMPUTER_NOTES.get(about);
@@ -246,6 +250,16 @@ export function notify(
     context: { workItemId: item.id, ...context },
     ...(key && { key }),
     ...(locale && { fallbackLocale: locale }),
+  } as const;
+  const [awaiting, others] = [true, false].map((waits) =>
+    recipientIds.filter((id) => awaitedBy.includes(id) === waits),
+  ) as [string[], string[]];
+  const notices = plane.service(notifier);
+  notices.notify({ ...notice, recipientIds: others });
+  notices.notify({
+    ...notice,
+    recipientIds: awaiting,
+    context: { ...notice.context, desktopEligible: true },
   });
 }
 

@@ -190,10 +190,21 @@ function welcomeAssignees(
   notify(plane, item, { ...notice, about: "assigned", to: to.filter((id) => !isAwaited(id)) });
 }
 
-/** Those who have worked on it, or have asked for it, learn whose turn it is. */
+/** Whoever has asked for the work, and those who needn't go on with it. An orchestration tells itself how it ends. */
+const awaitingEnd = ({ originType, status, createdBy, assignees }: WorkItem): string[] =>
+  originType === "ORCHESTRATION_RUN"
+    ? []
+    : [createdBy, ...(status === "CANCELLED" ? assignees.map(({ id }) => id) : [])];
+
+/** Whether somebody waited for somebody else before the change, or does now. */
+const changesTurn = (previous: WorkItem, item: WorkItem): boolean =>
+  item.status !== previous.status && [item, previous].some((each) => isHandedBack(each) || isClosed(each));
+
+/** Those who work on it, or have asked for it, learn whose turn it is. */
 function tellOfTurn(plane: ControlPlane, caller: WorkspaceCaller, previous: WorkItem, item: WorkItem): void {
-  if (!isHandedBack(item) && !isHandedBack(previous) && !isClosed(previous)) return;
-  const involved = [item.createdBy, ...previous.assignees.map(({ id }) => id)];
+  if (!changesTurn(previous, item)) return;
+  const stay = previous.assignees.filter(({ id }) => item.assignees.some((each) => each.id === id));
+  const involved = [item.createdBy, ...stay.map(({ id }) => id)];
   notify(plane, item, {
     about: "moved",
     by: callerActor(plane, caller),
@@ -214,23 +225,30 @@ function tellOfLeaving(
     .filter(({ type, id }) => type === "MEMBER" && !item.assignees.some((each) => each.id === id))
     .map(({ id }) => id);
   if (left.length === 0 || isClosed(item)) return;
+  // Who hears of the change anyway, or gets the work, needs no second notice.
+  const knows = changesTurn(previous, item) || item.assignees.some(({ id }) => id === item.createdBy);
   notify(plane, item, {
     about: "reassigned",
     by: callerActor(plane, caller),
-    to: left.includes(caller.actorId) ? [...left, item.createdBy] : left,
+    to: left.includes(caller.actorId) && !knows ? [...left, item.createdBy] : left,
     body: item.assignees.map(({ name }) => name).join(", "),
     locale: caller.locale,
   });
 }
 
-/** Those whose work has waited for this item alone. */
-function tellOfFreed(plane: ControlPlane, caller: WorkspaceCaller, blocker: WorkItem): void {
+/** Those whose work has waited for this item alone. What is deleted is named to nobody. */
+function tellOfFreed(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  blocker: WorkItem,
+  isDeleted = false,
+): void {
   const freed = selectItems(
     plane,
     fragment`id IN (SELECT work_item_id FROM work_dependencies WHERE blocker_id = ${blocker.id})
       AND status NOT IN ('DONE', 'CANCELLED') AND NOT EXISTS (SELECT 1 FROM work_dependencies AS other
         JOIN work_items AS open ON open.id = other.blocker_id
-        WHERE other.work_item_id = item.id AND open.status NOT IN ('DONE', 'CANCELLED'))`,
+        WHERE other.work_item_id = item.id AND open.id <> ${blocker.id} AND open.status NOT IN ('DONE', 'CANCELLED'))`,
   );
   for (const item of freed) {
     const members = item.assignees.filter(({ type }) => type === "MEMBER").map(({ id }) => id);
@@ -240,7 +258,7 @@ function tellOfFreed(plane: ControlPlane, caller: WorkspaceCaller, blocker: Work
       to: (members.length > 0 ? members : [item.createdBy]).filter((id) =>
         isVisibleTo(plane, id, blocker.id),
       ),
-      body: `${blocker.identifier} ${blocker.title}`,
+      body: isDeleted ? "" : `${blocker.identifier} ${blocker.title}`,
       context: { desktopEligible: true },
       locale: caller.locale,
     });
@@ -437,11 +455,12 @@ export function writeItem(
       about: isDecided && isOneOf(decision, HUMAN_DECISIONS) ? DECIDED[decision] : "closed",
       by: actor,
       to: subscriberIds(plane, item),
+      awaitedBy: awaitingEnd(item),
       ...(isDecided && { body: comment }),
       locale: caller.locale,
     });
     if (!isClosed(previous)) tellOfFreed(plane, caller, item);
-  } else if (item.status !== previous.status) tellOfTurn(plane, caller, previous, item);
+  } else tellOfTurn(plane, caller, previous, item);
   stopDismissedAgents(plane, caller, previous, item);
   // A stopped execution may have moved the status.
   return loadItem(plane, item.id) ?? item;
@@ -471,6 +490,7 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
   const { id } = item;
   if (!mayDelete(caller, item)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
   if (unfinishedExecutions(plane, item).length > 0) throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
+  if (!isClosed(item)) tellOfFreed(plane, caller, item, true);
   for (const child of selectItems(plane, fragment`parent_id = ${id}`))
     writeItem(plane, caller, child, { parentId: null });
   for (const other of linkedItems(plane, id)) announceChange(plane, other);

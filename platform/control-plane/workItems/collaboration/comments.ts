@@ -134,6 +134,24 @@ export function previewComment(
   };
 }
 
+/** Those who have asked the author something, and between whoever has asked for the work and who does it, the other side. */
+function awaitingWord(
+  { sql }: ControlPlane,
+  { id, createdBy, assignees }: WorkItem,
+  authorId: string,
+  parent: StoredComment | undefined,
+): string[] {
+  const asking = sql.all`SELECT author_id FROM work_mentions JOIN work_comments ON id = comment_id
+    WHERE work_item_id = ${id} AND actor_id = ${authorId} AND NOT answered`;
+  const workers = assignees.map((each) => each.id);
+  return [
+    ...asking.map((row) => String(row["author_id"])),
+    ...(parent ? [parent.author.id] : []),
+    ...(workers.includes(authorId) ? [createdBy] : []),
+    ...(createdBy === authorId ? workers : []),
+  ];
+}
+
 function create(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -160,6 +178,7 @@ function create(
       : undefined;
 
   const author = callerActor(plane, caller);
+  const awaitedBy = awaitingWord(plane, item, author.id, parent);
   plane.sql.run`UPDATE work_mentions SET answered = 1
     WHERE actor_id = ${author.id} AND comment_id IN (SELECT id FROM work_comments WHERE work_item_id = ${item.id})`;
   const comment = addComment(plane, item, { ...content, author }, body.attachmentIds, parent);
@@ -169,6 +188,7 @@ function create(
     about: "commented",
     by: author,
     to: subscriberIds(plane, item).filter((id) => !memberIds(comment.mentions).includes(id)),
+    awaitedBy,
     body: commentPlainText(comment.blocks),
     key: commentKey(comment.id),
     context: { commentId: comment.id },

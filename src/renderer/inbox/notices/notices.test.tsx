@@ -377,11 +377,22 @@ test("inbox news is announced once, and a reported read wins over a load under w
   await unread.refresh();
   await expectShown("title", ["news"]);
 
+  // Somebody has changed five tasks at once.
+  for (const title of ["1", "2", "3", "4", "5"])
+    items.push({
+      ...item(title, 40),
+      kind: "SUBSCRIPTION",
+      targetType: "WORK_ITEM",
+      context: { desktopEligible: true },
+    });
+  await unread.refresh();
+  await expectShown("title", ["news", "1", "2", "3"]);
+
   const report = (detail: object) => void dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
   report({ workspaceId: "another", unreadCount: 9 });
   duringLoad = () => report({ workspaceId, unreadCount: 0 });
   await unread.refresh();
-  expect(counts).toEqual([1, 3, 3, 0]);
+  expect(counts).toEqual([1, 3, 3, 8, 0]);
 });
 
 test("a due reminder stands in the window, unless the system has just shown it", async () => {

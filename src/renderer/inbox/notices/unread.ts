@@ -19,6 +19,8 @@ import {
 const FALLBACK_POLL_MS = 4000;
 const REMINDER_STANDS_MS = 7 * 24 * 60 * 60_000;
 const MAX_REMINDERS = 3;
+const BURST_MS = 60_000;
+const MAX_OF_BURST = 3;
 const FIRST_UNREAD_PAGE = { page: 1, pageSize: 100, unreadOnly: true };
 
 export interface UnreadListener {
@@ -48,6 +50,17 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   const baseline = new InboxSystemNotificationState(startedAt);
   const shownBySystem = new Set<string>();
   let revision = 0;
+  let lately: readonly number[] = [];
+
+  /** Somebody can change hundreds of tasks at once. After the first few, their followers know where to look. */
+  function isOfBurst({ kind, targetType }: InboxNotification): boolean {
+    if (kind !== "SUBSCRIPTION" || targetType !== "WORK_ITEM") return false;
+    const now = Date.now();
+    lately = lately.filter((at) => now - at < BURST_MS);
+    if (lately.length >= MAX_OF_BURST) return true;
+    lately = [...lately, now];
+    return false;
+  }
 
   function setCount(count: number, inMyWork?: number): void {
     onCount(count, inMyWork);
@@ -61,6 +74,7 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
       const { kind } = item;
       if (kind === "ASSIGNMENT" || !shouldShowInboxSystemNotification(item, preferences, document.hasFocus()))
         continue;
+      if (isOfBurst(item)) continue;
       const { notificationLine } = await loadNotificationTexts();
       // An item is offered only once, so one that the host refuses must not take the others with it.
       await showNotice(context, {
