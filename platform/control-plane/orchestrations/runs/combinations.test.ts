@@ -553,6 +553,29 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Send: /Dear Ann[^]*Thank you!$/ },
     result: "Good: true",
   },
+  "a loop gives the answer that its last step is sure of, and not what that was found in": {
+    flow: ({ agent, model }) => [
+      {
+        form,
+        until: [
+          "loop",
+          { loop_mode: "CONDITION", exit_expression: `${ref("reply", "structured_output.ok")}` },
+        ],
+        search: within("until", model("Search")),
+        reply: within("until", model("Reply", rating)),
+        send: agent("Send"),
+      },
+      [
+        ["form", "until"],
+        ["search", "reply"],
+        ["until", "send"],
+      ],
+    ],
+    answers: { Search: letter, Reply: JSON.stringify({ ok: true, why: "Page 2", answer: "At noon" }) },
+    values: { input: "When is the farewell?" },
+    says: { Send: /At noon/ },
+    hides: { Send: /Dear Ann/ },
+  },
   "by what a model has sorted something, and why, the next one still has that": {
     flow: ({ model }) => [
       {
