@@ -194,6 +194,8 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
     sessionId,
     spread(
       optional(argument("responseStyle", readResponseStyle)),
+      optional(parsed("model", readWorkbenchModelSelection)),
+      optional(argument("reasoningEffort", readWorkbenchReasoningEffort)),
       optional(parsed("homeContext", (value) => value)),
     ),
   ).returns<StoredWorkbenchSession>(),

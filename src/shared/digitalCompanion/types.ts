@@ -117,10 +117,12 @@ export interface DigitalCompanionSendOptions {
 }
 
 /** A turn that is repeated takes everything else from the first one. */
-export type DigitalCompanionRecoveryOptions = Pick<
+export interface DigitalCompanionRecoveryOptions extends Pick<
   DigitalCompanionSendOptions,
-  "homeContext" | "responseStyle"
->;
+  "homeContext" | "responseStyle" | "reasoningEffort"
+> {
+  readonly model?: WorkbenchModelSelection;
+}
 
 /** What the companion has remembered, noticed or forgotten for one message of a conversation. */
 export interface CompanionMemoryChange {

@@ -264,8 +264,9 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const previous = { id: sessionId, session, isContinuing: false };
     const userText = message?.kind === "user-message" ? typedText(message) : "";
     const turn = { scope, place, prompt, userText, subject, previous, companion, options };
+    const { model, reasoningEffort } = options;
     const recovered = await startTurn(turn, (own) =>
-      workbench.recover({ ...place, sessionId }, undefined, own),
+      workbench.recover({ ...place, sessionId, ...present({ model, reasoningEffort }) }, undefined, own),
     );
     if (recovered.token !== undefined)
       homeTurns.accept(sessionId, { workspaceId, token: recovered.token, prompt }, false);

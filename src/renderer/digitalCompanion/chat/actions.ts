@@ -92,8 +92,10 @@ export function companionPlaceActions(context: CompanionPlace) {
 
     // The companion chooses the conversation.
     receivedMessages: (_sessionId, ids) => workbench.receivedMessages(workspaceId, [...known], ids),
-    recover: async (sessionId) =>
-      mapWorkbenchSession(await digitalCompanion.recover(workspaceId, sessionId, {})),
+    recover: async (sessionId, _directory, { model, reasoningEffort } = {}) =>
+      mapWorkbenchSession(
+        await digitalCompanion.recover(workspaceId, sessionId, present({ model, reasoningEffort })),
+      ),
 
     pickDirectory: async () => directory,
     pickAttachments: () => digitalCompanion.pickAttachments(workspaceId),

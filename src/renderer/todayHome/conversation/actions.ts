@@ -138,9 +138,10 @@ export function createHomeConversationActions(context: HomeConversationContext):
         for (const listener of listeners) listener({ sessionId: session.id, areas: ["history"] });
       return session;
     },
-    recover: async (sessionId) =>
+    recover: async (sessionId, _directory, { model, reasoningEffort } = {}) =>
       mapWorkbenchSession(
         await digitalCompanion.recover(workspaceId, sessionId, {
+          ...present({ model, reasoningEffort }),
           responseStyle: "concise",
           homeContext: context.homeContext(),
         }),
