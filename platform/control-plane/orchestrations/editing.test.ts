@@ -3,6 +3,7 @@ import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations
 import { withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import type { OrchestrationValidation } from "@corvane/client-sdk/orchestrations/records.ts";
+import { refreshHttpParameterProjections } from "@corvane/client-sdk/orchestrations/http/parameters.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { expect, test } from "vitest";
@@ -304,6 +305,48 @@ test.each([
     expect(loadGraph(plane, id).nodes[1]?.config).toMatchObject(auth);
   }
   expect(await errors()).toEqual([]);
+});
+
+const bodyRow = (id: string, name: string, value: string, parentId?: string) => ({
+  id,
+  location: "body",
+  name,
+  value,
+  type: parentId ? "string" : "object",
+  ...(parentId && { parentId }),
+});
+
+test.each([
+  [
+    "typed before its server",
+    "http-request",
+    { authType: "bearer", authReference: "hunter2" },
+    { url: "https://api.example" },
+  ],
+  ["typed before its database", "sql-database", { password: "hunter2" }, { host: "db.example" }],
+  [
+    "in the middle of what a form sends",
+    "http-request",
+    {
+      url: "https://api.example",
+      bodyMode: "form-data",
+      requestParameters: [bodyRow("a", "login", ""), bodyRow("b", "password", "hunter2", "a")],
+    },
+    { timeoutSeconds: 7 },
+  ],
+])("a key that was %s stays in use", async (_where, component, typed, later) => {
+  const { owner, create, load, batch, plane } = await setUp();
+  const { id, version } = await create();
+  const made = (config: object) => refreshHttpParameterProjections({ ...config }, ["requestParameters"]);
+  const step = node(component, made(typed));
+  await batch(id, version, [{ type: "ADD_NODE", node: step }]);
+  const seen = await load(id);
+  expect(JSON.stringify(seen)).not.toContain("hunter2");
+  const config = made({ ...seen.nodes[0]?.config, ...later });
+  await batch(id, seen.version, [{ type: "UPDATE_NODE", nodeId: step.id, config }]);
+  expect(loadGraph(plane, id).nodes[0]?.config).toEqual({ ...step.config, ...later });
+  const { errors } = (await owner.validateOrchestrationGraphV1(id)) as OrchestrationValidation;
+  expect(JSON.stringify(errors)).not.toContain("SECRET_ELSEWHERE");
 });
 
 test("what a member looks at conflicts with nobody's edits; those without the right change nothing", async () => {

@@ -43,13 +43,13 @@ export const withOpenSecrets = <Node extends Step>(
 ): Node => ({
   ...node,
   config: changeStepSecrets(node.componentKey, node.config, (text, server) => {
-    const sealed = sealedFor(server, text);
-    if (sealed === undefined) {
+    const found = sealedFor(server, text);
+    if (!found) {
       typed.add(text);
       return text;
     }
     try {
-      return openSecret(plane, contextOf(scope, server), sealed);
+      return openSecret(plane, contextOf(scope, found.server), found.sealed);
     } catch {
       // From another workspace: it has to be entered here.
       return "";

@@ -205,6 +205,23 @@ const canonicalText = (value: unknown): string =>
       : inner,
   ) ?? "";
 
+/**
+ * `changed`, where what follows the table in `former` follows the changed one: a text that is sent may be made from
+ * several of its rows.
+ */
+export function withRemadeHttpProjections(former: ValueRecord, changed: ValueRecord): ValueRecord {
+  if (!Array.isArray(former["requestParameters"])) return changed;
+  const [made, remade]: ValueRecord[] = [former, changed].map((configuration) =>
+    refreshHttpParameterProjections(configuration, ["requestParameters"]),
+  );
+  return Object.fromEntries(
+    Object.entries(changed).map(([field, value]) => [
+      field,
+      canonicalText(former[field]) === canonicalText(made?.[field]) ? remade?.[field] : value,
+    ]),
+  );
+}
+
 export function checkHttpParameters(configuration: ValueRecord): HttpParameterFinding[] {
   const invalid = checkHttpParameterRows(configuration);
   if (invalid.length > 0) return invalid;

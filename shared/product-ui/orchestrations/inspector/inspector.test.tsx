@@ -4,6 +4,7 @@ import {
   orchestrationComponents,
 } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { sealedText } from "@corvane/client-sdk/orchestrations/stepSecrets.ts";
 import { isVariableText } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { act, fireEvent } from "@testing-library/react";
@@ -56,9 +57,15 @@ async function open(
 ) {
   const sent: InspectorCommand[][] = [];
   let current = { nodes, edges };
+  let receive = (_config: ValueRecord) => {};
   function Editor() {
     const [graph, setGraph] = useState(current);
     current = graph;
+    receive = (config) =>
+      setGraph((known) => ({
+        ...known,
+        nodes: known.nodes.map((each) => ({ ...each, config: { ...each.config, ...config } })),
+      }));
     return (
       <NodeInspector
         graph={graph}
@@ -85,7 +92,12 @@ async function open(
     );
   }
   await show(<Editor key={crypto.randomUUID()} />, { toasts: true });
-  return { sent, config: () => current.nodes.at(-1)?.config ?? {}, edges: () => current.edges };
+  return {
+    sent,
+    config: () => current.nodes.at(-1)?.config ?? {},
+    edges: () => current.edges,
+    receive: (config: ValueRecord) => act(() => receive(config)),
+  };
 }
 
 /** What the browser does with typed text; the test's document has no editing of its own. */
@@ -162,6 +174,19 @@ test("a header named constructor is kept, and no command carries it as a key", a
   expect(names[1]).toHaveProperty("value", "constructor");
   expect(config()).toMatchObject({ requestParameters: [{ name: "constructor" }], headers: {} });
   expect(sent.length).toBeGreaterThan(10);
+});
+
+test("a key that comes back sealed stays in its field until its user has left that", async () => {
+  const { config, receive } = await open([node(1, "native.http-request", { authType: "bearer" })]);
+  const field = screen.getByLabelText("Secret");
+  await user.type(field, "half");
+  receive({ authReference: sealedText("host", "c2s=") });
+  await user.type(field, "whole");
+  expect(config()).toMatchObject({ authReference: "halfwhole" });
+  receive({ authReference: sealedText("host", "c2s=") });
+  expect(field).toHaveProperty("value", "halfwhole");
+  await user.tab();
+  expect(field).toHaveProperty("value", "");
 });
 
 test("a parameter table that differs from what is sent is said to, and rebuilt from that", async () => {

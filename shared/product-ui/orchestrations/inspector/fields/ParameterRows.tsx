@@ -21,7 +21,7 @@ import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useInspector } from "../context.ts";
 import { VariableText } from "../text/VariableText.tsx";
 import { AddRowButton, RemoveRowButton } from "./rows.tsx";
-import { shownSecret } from "./shownSecret.ts";
+import { useShownSecret } from "./shownSecret.ts";
 
 export function ApiParameterTypeSelect({
   disabled,
@@ -44,6 +44,29 @@ export function ApiParameterTypeSelect({
       }))}
       onValueChange={onTypeChange}
     />
+  );
+}
+
+function RowValue({
+  value,
+  onValueChange,
+}: {
+  readonly value: string;
+  readonly onValueChange: (value: string) => void;
+}) {
+  const t = useTranslate();
+  const { disabled } = useInspector();
+  const { shown, type, leave } = useShownSecret(value, onValueChange);
+  return (
+    <div onBlur={leave}>
+      <VariableText
+        aria-label={t("orchestration.value.placeholder")}
+        placeholder={t("orchestration.value.placeholder")}
+        disabled={disabled}
+        {...shown}
+        onValueChange={type}
+      />
+    </div>
   );
 }
 
@@ -114,15 +137,7 @@ export function ParameterRows({ rows, location, holds, issues, onRowsChange }: P
               }
             />
           );
-          const value = (
-            <VariableText
-              aria-label={t("orchestration.value.placeholder")}
-              placeholder={t("orchestration.value.placeholder")}
-              disabled={disabled}
-              {...shownSecret(row.value)}
-              onValueChange={(next) => change(row, { value: next })}
-            />
-          );
+          const value = <RowValue value={row.value} onValueChange={(next) => change(row, { value: next })} />;
           return (
             <div key={row.id} style={{ paddingLeft: depth * INDENT_PX }}>
               {isTyped ? (

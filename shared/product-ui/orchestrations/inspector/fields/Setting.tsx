@@ -17,7 +17,7 @@ import { useSettingLabels } from "./labels.ts";
 import { RecordRows } from "./RecordRows.tsx";
 import { ResourceField } from "./ResourceField.tsx";
 import { SettingRow } from "./SettingRow.tsx";
-import { shownSecret } from "./shownSecret.ts";
+import { useShownSecret } from "./shownSecret.ts";
 import { TextList } from "./TextList.tsx";
 import { TypedText } from "./TypedText.tsx";
 
@@ -61,6 +61,7 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
   const t = useTranslate();
   const { values, set, disabled } = useInspector();
   const { fieldLabel } = useSettingLabels();
+  const { shown, type, leave } = useShownSecret(values[field], (text) => set(field, text));
   return (
     <SettingRow field={field} description={!isShort && t("orchestration.inspector.secretHint")}>
       <PasswordInput
@@ -68,8 +69,9 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
         autoComplete="new-password"
         revealLabel={t("orchestration.inspector.revealSecret")}
         disabled={disabled}
-        {...shownSecret(values[field])}
-        onChange={({ currentTarget }) => set(field, currentTarget.value)}
+        {...shown}
+        onBlur={leave}
+        onChange={({ currentTarget }) => type(currentTarget.value)}
       />
     </SettingRow>
   );
