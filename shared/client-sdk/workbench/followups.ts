@@ -28,6 +28,7 @@ const STOP = new RegExp(
   ].join(""),
   "i",
 );
+const STOP_ALL = new RegExp(`${BEFORE}(?:${HALT}|暂停)`, "i");
 const STOP_FIRST = new RegExp(String.raw`${BEFORE}(?:${HALT})吧?\s*[,.!，。！]`, "i");
 const QUEUE =
   /^(?:(?:做完|完成|结束)(?:之|以)?后|(?:when|once|after) you(?:'re| are) (?:done|finished)|終わったら|끝나면)/i;
@@ -56,6 +57,9 @@ const isAboutOrders = ({ quoted = "" }: PhoneMessage, orders: readonly string[])
 export const asksToStop = (message: PhoneMessage, orders: readonly string[]): boolean =>
   explicitWorkbenchFollowup(message.text, message.files.length > 0)?.kind === "stop" &&
   isAboutOrders(message, orders);
+
+/** Of what asks to stop: whether that means all of the work. "Never mind" may only refuse the step that is asked about. */
+export const stopsAll = (text: string): boolean => STOP_ALL.test(text.trim());
 
 /** Whether it says "Stop!" and then more, as in "Stop! That's the wrong file", which is still to be answered. */
 export const stopsFirst = (message: PhoneMessage, orders: readonly string[]): boolean =>

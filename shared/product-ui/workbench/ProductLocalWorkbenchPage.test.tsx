@@ -640,6 +640,30 @@ test("what an agent asks for before its conversation is known to have begun is t
   expect(resolve.mock.lastCall?.[2].status).toBe("applied");
 });
 
+test("“Never mind” refuses the step that an agent asks about, and “Stop!” still ends the work", async () => {
+  const permission = {
+    requestId: "1",
+    options: [{ id: "no", name: "Reject", kind: "reject_once" }],
+    requestedAt: 1,
+    toolCall: { id: "call", title: "rm old-list.txt", kind: "execute" },
+  } as const;
+  const stop = vi.fn(async () => {});
+  const resolvePermission = vi.fn(async () => undefined);
+  const permissions = async (sessionId: string) => [{ ...permission, sessionId }];
+  const actions = { stop, permissions, resolvePermission };
+  await setUp([task("a", { state: "running" })], actions, { initialSessionId: "a" });
+  await waitFor(() => expect(document.querySelector("[data-slot=permission-card]")).toBeTruthy());
+  await submit("不用了");
+  expect(resolvePermission).toHaveBeenCalledExactlyOnceWith({
+    sessionId: "a",
+    requestId: "1",
+    optionId: "no",
+  });
+  expect(stop).not.toHaveBeenCalled();
+  await submit("Stop!");
+  expect(stop).toHaveBeenCalledExactlyOnceWith("a");
+});
+
 test("what other devices did shows without reading thousands of old tasks again", async () => {
   const hour = 3_600_000;
   const elsewhere = { directory: { ...project, authorizationId: "corvane-web-cloud:x" } };

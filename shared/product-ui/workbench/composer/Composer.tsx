@@ -1,5 +1,5 @@
 import { othersText } from "@corvane/client-sdk/text/ownText.ts";
-import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
+import { asksToStop, stopsAll } from "@corvane/client-sdk/workbench/followups.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import FolderUp from "lucide-react/icons/folder-up";
@@ -31,7 +31,7 @@ import { chooseAgain, markMissingFiles } from "../state/missingFiles.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";
 import { isActive, isActiveHere } from "../state/sessions.ts";
-import { stopTask } from "../state/turnControl.ts";
+import { decidePermission, stopTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { OptimizePromptButton } from "./OptimizePromptButton.tsx";
 import { PlaceMenus } from "./PlaceMenus.tsx";
@@ -146,6 +146,9 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     if (running && actions.stop && asksToStop({ text: message, files }, [])) {
       // In its turn it would come when all is done.
       screen.changeDraft(key, { text: "", userText: "" });
+      const [request] = screen.state.permissions[key] ?? [];
+      const refusal = request?.options.find(({ kind }) => kind === "reject_once");
+      if (request && refusal && !stopsAll(message)) return decidePermission(screen, request, refusal);
       return stopTask(screen);
     }
     await submitDraft(screen, answerOverrides(screen, question), question !== undefined);
