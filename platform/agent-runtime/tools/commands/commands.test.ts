@@ -509,8 +509,10 @@ test("files get other names unasked, unless one would be replaced or each change
       use("mv 'IMG 1.jpg' garden.jpg"),
       use("mv IMG2.jpg photos && mv -n IMG3.jpg photos/gate.jpg"),
       use("mkdir -p 2027/May && mv IMG4.jpg IMG5.jpg 2027/May && mv IMG6.jpg 2027"),
+      use("mkdir -p Scans 'Old lists'; mv *.pdf Scans/\nmv a.csv b.csv 'Old lists'"),
+      use("mkdir Empty && mv *.pdf Empty"),
       use("mv garden.jpg plan.txt"),
-      use("mv garden.jpg .vscode/tasks.json"),
+      use("mv garden.* .vscode/"),
       "Done.",
       use("mv garden.jpg house.jpg"),
       "Then not.",
@@ -518,7 +520,19 @@ test("files get other names unasked, unless one would be replaced or each change
     { answer: permit("reject_once") },
   );
   for (const folder of ["photos", ".vscode"]) await mkdir(path.join(cwd, folder));
-  for (const name of ["IMG 1.jpg", "IMG2.jpg", "IMG3.jpg", "IMG4.jpg", "IMG5.jpg", "IMG6.jpg", "plan.txt"])
+  for (const name of [
+    "IMG 1.jpg",
+    "IMG2.jpg",
+    "IMG3.jpg",
+    "IMG4.jpg",
+    "IMG5.jpg",
+    "IMG6.jpg",
+    "plan.txt",
+    "1.pdf",
+    "2.pdf",
+    "a.csv",
+    "b.csv",
+  ])
     await writeFile(path.join(cwd, name), name);
   await prompt("Give them sensible names");
   const refused = expect.stringContaining("didn't allow");
@@ -526,6 +540,15 @@ test("files get other names unasked, unless one would be replaced or each change
     "IMG 1.jpg is garden.jpg now.",
     "IMG2.jpg is photos/IMG2.jpg now.\nIMG3.jpg is photos/gate.jpg now.",
     "The folder 2027/May is there.\nIMG4.jpg is 2027/May/IMG4.jpg now.\nIMG5.jpg is 2027/May/IMG5.jpg now.\nIMG6.jpg is 2027/IMG6.jpg now.",
+    [
+      "The folder Scans is there.",
+      "The folder Old lists is there.",
+      "1.pdf is Scans/1.pdf now.",
+      "2.pdf is Scans/2.pdf now.",
+      "a.csv is Old lists/a.csv now.",
+      "b.csv is Old lists/b.csv now.",
+    ].join("\n"),
+    expect.stringContaining("mv *.pdf Empty"),
     refused,
     refused,
   ]);
