@@ -242,14 +242,19 @@ export async function pdfLayout(bytes: Uint8Array): Promise<PageLayout[]> {
   return pages;
 }
 
-/** PNG images of a range of pages. */
-export async function pdfImages(bytes: Uint8Array, startPage: number, maxPages: number) {
+/** PNG images of a range of pages, whose longer edge has so many pixels. */
+export async function pdfImages(
+  bytes: Uint8Array,
+  startPage: number,
+  maxPages: number,
+  edge = IMAGE_EDGE_PIXELS,
+) {
   const pdf = await openPdf(bytes);
   const images = [];
   for (let number = startPage; number <= pdf.numPages && images.length < maxPages; number += 1) {
     const page = await pdf.getPage(number);
     const { width, height } = page.getViewport({ scale: 1 });
-    const viewport = page.getViewport({ scale: IMAGE_EDGE_PIXELS / Math.max(width, height) });
+    const viewport = page.getViewport({ scale: edge / Math.max(width, height) });
     const { canvas } = (pdf.canvasFactory as CanvasFactory).create(
       Math.ceil(viewport.width),
       Math.ceil(viewport.height),

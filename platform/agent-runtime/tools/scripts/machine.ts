@@ -3,6 +3,7 @@ import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
 import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
+import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
 import { SURROUNDINGS } from "./surroundings.ts";
@@ -77,8 +78,18 @@ async function unlock(bytes: Uint8Array, password: string): Promise<Uint8Array> 
   return document.save({ updateFieldAppearances: false });
 }
 
-async function jpeg(bytes: Uint8Array, maxEdge?: number): Promise<Uint8Array> {
+async function pageOf(bytes: Uint8Array, page: number, edge?: number): Promise<Uint8Array> {
+  const { pdfImages } = await import("@corvane/office/pdf.ts");
+  const { images, pageCount } = await pdfImages(bytes, page, 1, edge && Math.min(edge, MAX_PICTURE_LENGTH));
+  const [image] = images;
+  if (!image) throw new Error(`This PDF has only ${pageCount} pages.`);
+  return image;
+}
+
+async function jpeg(given: Uint8Array, maxEdge?: number, page = 1): Promise<Uint8Array> {
   const { shrinkPicture } = await import("@corvane/office/picture.ts");
+  const isPdf = Buffer.from(given.subarray(0, 5)).toString("latin1") === "%PDF-";
+  const bytes = isPdf ? await pageOf(given, page, maxEdge) : given;
   return shrinkPicture(bytes, maxEdge).catch(() => {
     throw new Error("The picture is damaged, too large or of a kind that can't be read here.");
   });

@@ -129,7 +129,7 @@ test("a PDF that is locked against changes is joined with all that is on its pag
   ]);
 });
 
-test("photos of any kind become small ones for mails and PDFs, and slides take pictures by their paths", async () => {
+test("photos of any kind and pages of PDFs become small pictures for mails and PDFs, and slides take pictures by their paths", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(
       `const all = await pdf.PDFDocument.create(), late = new Promise((_, reject) => setTimeout(reject, 60_000));
@@ -137,16 +137,19 @@ test("photos of any kind become small ones for mails and PDFs, and slides take p
        const slides = new Slides();
        slides.addSlide().addImage({ path: "logo.png", w: 4, h: 2 });
        const parts = zip.unzipSync(await slides.write());
-       console.log(photo.width, photo.height, Object.values(parts).some(({ length }) => length === files["logo.png"].length));`,
+       const { width, height } = await all.embedJpg(await jpeg(files["a.pdf"], 2000, 2));
+       console.log(photo.width, photo.height, Math.max(width, height), Object.values(parts).some(({ length }) => length === files["logo.png"].length));`,
       "photo.webp",
       "logo.png",
+      "a.pdf",
     ),
     "Done.",
   ]);
+  await writeFile(path.join(cwd, "a.pdf"), samplePdf("Second", 2));
   await writeFile(path.join(cwd, "photo.webp"), await createCanvas(400, 200).encode("webp"));
   await writeFile(path.join(cwd, "logo.png"), await createCanvas(40, 20).encode("png"));
   await prompt("Go", { approval: "never" });
-  expect(toolResults()).toEqual(["100 50 true"]);
+  expect(toolResults()).toEqual(["100 50 2000 true"]);
 });
 
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
