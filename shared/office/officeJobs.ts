@@ -12,6 +12,8 @@ export const READABLE: readonly string[] = [
   ".rtf",
   ".xls",
   ".ods",
+  ".odt",
+  ".odp",
 ];
 
 /** The thread lies beside this file, in the sources as in the build. */

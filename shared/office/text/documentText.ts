@@ -65,6 +65,8 @@ export async function documentText(bytes: Uint8Array, extension: string): Promis
   if (extension === ".pdf") return (await import("../pdf.ts")).pdfText(bytes);
   if (extension === ".doc" || extension === ".rtf")
     return (await import("./olderFiles.ts")).olderWordText(bytes);
+  if (extension === ".odt" || extension === ".odp")
+    return (await import("./openDocument.ts")).openDocumentText(bytes);
   if (extension === ".xls" || extension === ".ods")
     return workbookText(await (await import("./olderFiles.ts")).modernWorkbook(bytes, extension));
   if (extension === ".xlsx") return workbookText(bytes);

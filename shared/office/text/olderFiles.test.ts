@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import { zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import { documentText } from "./documentText.ts";
@@ -52,4 +53,31 @@ test("whatever is called .xls gives the cells as they are shown", async () => {
   const text =
     "## Sheet: Sheet1\nA1: Kunde | B1: Betrag | C1: Konto\nA2: Öztürk | B2: 1,234.50 | C2: 6222021234567890123\n";
   expect(texts).toEqual(Object.fromEntries(Object.keys(files).map((name) => [name, text])));
+});
+
+test("OpenDocument texts and slides are read as their pages show them", async () => {
+  const read = async (extension: string, body: string, header = "") =>
+    documentText(
+      await zipOf({
+        "content.xml": `<office:body>${body}</office:body>`,
+        "styles.xml": `<style:header>${header}</style:header>`,
+      }),
+      extension,
+    );
+  const cell = (text: string, look = "") =>
+    `<table:table-cell${look}><text:p>${text}</text:p></table:table-cell>`;
+  const rows = [
+    [cell("Rent", ' table:number-columns-spanned="2"'), "<table:covered-table-cell/>", cell("租金")],
+    [cell("1"), cell("2"), cell("3")],
+  ];
+  const letter = `<text:tracked-changes><text:p>90</text:p></text:tracked-changes><text:h>Offer</text:h>
+    <text:p>80<text:s/>&lt;€&gt;<text:line-break/>net<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>cold</text:p></text:note-body></text:note></text:p>
+    <table:table>${rows.map((cells) => `<table:table-row>${cells.join("")}</table:table-row>`).join("")}</table:table>`;
+  const text = await read(".odt", letter, "<text:p>Müller GmbH</text:p>");
+  expect(text.replace(/\s*\n\s*/g, "\n")).toBe(
+    "Müller GmbH\n## Offer\n80 <€>\nnet (1:\ncold\n)\nRent |  | 租金\n1 | 2 | 3",
+  );
+  const page = (words: string) => `<draw:page draw:name="a"><text:p>${words}</text:p></draw:page>`;
+  expect(await read(".odp", page("One") + page("Two"))).toBe("## Slide 1\n\nOne\n\n## Slide 2\n\nTwo");
+  await expect(documentText(await zipOf({ "content.xml": "locked" }), ".odt")).rejects.toThrow();
 });

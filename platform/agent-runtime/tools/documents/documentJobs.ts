@@ -46,12 +46,9 @@ export async function readBytes(
 }
 
 export const failConversion = ({ name }: Place): never => {
-  const way = /\.od[pt]$/i.test(name)
-    ? " run_script finds its words in the content.xml that it has zipped."
-    : "";
   throw new ToolFailure(
     "TOOL_DOCUMENT_UNREADABLE",
-    `${name} could not be converted: this format needs LibreOffice, or the file is damaged.${way}`,
+    `${name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
   );
 };
 
@@ -100,6 +97,9 @@ async function convertOnServer(
 const isOlderWord = (bytes: Buffer, extension: string) =>
   extension === ".doc" && bytes.readUInt32BE(0) === 0xd0cf11e0;
 
+/** Office programs store a file with a password in the form of older ones. */
+const isLocked = (bytes: Buffer) => bytes.includes("EncryptedPackage", 0, "utf16le");
+
 /** With a workspace, its server reads what takes an office suite. */
 export async function documentTextOf(
   bytes: Buffer,
@@ -109,6 +109,11 @@ export async function documentTextOf(
 ): Promise<string> {
   const extension = extensionOf(place);
   const counterpart = officeCounterpart(extension);
+  if (/^\.(?:docx|pptx|xlsx)$/.test(extension) && bytes[0] === 0xd0 && isLocked(bytes))
+    throw new ToolFailure(
+      "TOOL_DOCUMENT_UNREADABLE",
+      `${place.name} opens only with its password, in an office program. Ask the user for a copy that was saved without one.`,
+    );
   const isWord = bytes.length > 4 && isOlderWord(bytes, extension);
   // An office suite tells more of an older file, such as its clauses' numbers and tracked changes.
   const modern =
@@ -121,5 +126,7 @@ export async function documentTextOf(
   const source = modern ? ([modern, `.${counterpart}`] as const) : ([bytes, extension] as const);
   const text = await runOfficeJob("text", [...source], signal).catch(unreadable(place, signal));
   if (!text) return "(The document has no text.)";
-  return isWord && !modern ? `(The numbers of its lists and clauses can't be read here.)\n\n${text}` : text;
+  return (isWord || extension === ".odt") && !modern
+    ? `(The numbers of its lists and clauses can't be read here.)\n\n${text}`
+    : text;
 }

@@ -15,6 +15,7 @@ import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { sealDocument } from "@corvane/office/make/seal.ts";
 import { wordFromMarkdown } from "@corvane/office/make/word.ts";
 import { workbookFromMarkdown } from "@corvane/office/make/workbook.ts";
+import { CFB } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
@@ -545,10 +546,18 @@ test("documents are read as text but never overwritten with it, and damaged ones
     { tool: "read_file", input: { path: "cut.docx" } },
     { tool: "read_file", input: { path: "cut.pdf" } },
     { tool: "view_pages", input: { path: "a.docx" } },
+    { tool: "read_file", input: { path: "locked.docx" } },
     "Done.",
   ]);
   const document = await sampleDocument();
-  const files = { "a.docx": document, "cut.docx": document.subarray(0, 900), "cut.pdf": "%PDF-1.7" };
+  const locked = CFB.utils.cfb_new();
+  CFB.utils.cfb_add(locked, "/EncryptedPackage", Buffer.alloc(5000));
+  const files = {
+    "locked.docx": CFB.write(locked, { type: "buffer" }) as Buffer,
+    "a.docx": document,
+    "cut.docx": document.subarray(0, 900),
+    "cut.pdf": "%PDF-1.7",
+  };
   await writeFiles(cwd, files);
   await prompt("Read");
   expect(toolResults()[0]).toBe("1\t# 季度报告\n(More follows: read on from line 2.)");
@@ -558,7 +567,9 @@ test("documents are read as text but never overwritten with it, and damaged ones
       "TOOL_DOCUMENT_UNREADABLE",
       "TOOL_DOCUMENT_UNREADABLE",
       "TOOL_VISION_UNAVAILABLE",
+      "TOOL_DOCUMENT_UNREADABLE",
     ].map((errorCode) => ({ errorCode })),
   );
+  expect(toolResults().at(-1)).toContain("opens only with its password");
   expect(offeredTools()).not.toContain("export_pdf");
 });
