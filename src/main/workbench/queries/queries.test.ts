@@ -24,6 +24,9 @@ function withStored(fields: Partial<StoredWorkbenchSession>, resources: Partial<
   return { ...w, session };
 }
 
+const attachmentsWith = (resolve: unknown) =>
+  ({ resolve, outdated: async () => [] }) as unknown as WorkbenchAttachmentPort;
+
 const file = (name: string, mediaType: string) => ({
   id: randomUUID(),
   name,
@@ -95,7 +98,7 @@ test.each([
   ];
   const w = withStored({ history }, { resolve: async () => import.meta.filename });
   const resolve = async (_cwd: string, ids: readonly string[]) => ids.map((id) => ({ id }));
-  w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
+  w.workbench.setAttachmentPort(attachmentsWith(resolve));
   await w.send("Now put the date at the top");
   const { options } = await w.prompts.next();
   const given = await asOwner(() => options.turnContext?.conversationFiles?.([], 0));
@@ -129,7 +132,7 @@ test.each([
     },
   );
   const resolve = vi.fn(async (_cwd: string, ids: readonly string[]) => ids.map((id) => ({ id })));
-  w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
+  w.workbench.setAttachmentPort(attachmentsWith(resolve));
   await w.send("Now put the date at the top");
   const { options } = await w.prompts.next();
   const ask = () => asOwner(() => options.turnContext?.conversationFiles?.([], 0));
@@ -209,7 +212,7 @@ test.each<[string, LetterCase, string[]]>([
       name: "letter.txt",
       uri: `letter ${letters.findIndex((each) => each.id === id) + 1}`,
     }));
-  w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
+  w.workbench.setAttachmentPort(attachmentsWith(resolve));
   await w.send("Now put the date at the top", { directory: folder.path });
   const { options } = await w.prompts.next();
   const result = await asOwner(() => options.turnContext?.conversationFiles?.([], 0));
