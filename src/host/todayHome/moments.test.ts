@@ -21,6 +21,8 @@ async function setUp() {
   const identity = await signedIn("lin@example.com");
   const names = { name: "Team", slug: "team", workItemPrefix: "WI" };
   const state = (await identity.createWorkspace(names)) as SignedInState;
+  // It is morning there, on whatever computer the test runs.
+  plane.sql.run`UPDATE profiles SET device_time_zone = 'UTC'`;
   const { actorId, currentWorkspaceId: id = "" } = state;
   const start = (options: Partial<MomentsOptions> = {}) =>
     createDesktopTodayMomentsService({

@@ -14,6 +14,8 @@ const AT = "2026-05-04T08:00:00.000Z";
 
 async function setUp() {
   const { plane, client, scope, wait } = await startTestWorkspace();
+  // It is morning there, on whatever computer the test runs.
+  plane.sql.run`UPDATE profiles SET device_time_zone = 'UTC'`;
   const { workspaceId, accessToken: token } = scope;
   const opening = { kind: "morning", localDate: "2026-05-04", locale: "en-US", desktopId: "one" } as const;
   type Opened = Extract<Awaited<ReturnType<typeof client.openTodayBriefExecutionV1>>, { outcome: "opened" }>;

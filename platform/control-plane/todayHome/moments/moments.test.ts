@@ -31,6 +31,8 @@ const DAY = 24 * 60 * 60_000;
 async function setUp() {
   const started = await startTestWorkspace();
   const { plane, client, scope, signIn } = started;
+  // It is morning there, on whatever computer the test runs.
+  plane.sql.run`UPDATE profiles SET device_time_zone = 'UTC'`;
   const { workspaceId } = scope;
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const records = plane.service(workItemRecords);
