@@ -63,7 +63,7 @@ const filledText = (failure: unknown, ...keys: readonly string[]) =>
   keys.map((key) => failureField(failure, key)).find(isFilledText);
 
 const FRAME =
-  /^(?:at \S.*\((?:.*:\d+|<anonymous>|native|index \d+)\)|(?:at (?:async )?)?\S+:\d+|at <anonymous>)$/;
+  /^(?:at \S.*\((?:.*:\d+|<anonymous>|native|index \d+)\)|(?:at (?:async )?)?\S+:\d+|at (?:async )?(?:file:|[a-z]:[\\/]|\/).*:\d+:\d+|at <anonymous>)$/i;
 
 /** A stack repeats the message, whose lines are none of the program's own. */
 export const framesIn = (lines: readonly string[]): string[] =>
