@@ -9,6 +9,7 @@ import { invokeDesensitizationOperation } from "../desensitization/gateway.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
 import type { TurnEquipment } from "../workbench/run/recover.ts";
+import { sameWorkbenchModel } from "../workbench/records/changeFeed.ts";
 import { runWithWorkbenchUsageSource } from "../workbench/usageSource.ts";
 import { onceConnected, onceRuntimeStarts, type IsAwaited } from "./connection.ts";
 import { codeOf } from "./failures.ts";
@@ -242,6 +243,8 @@ export class MessageStarts<Turn extends MessageTurn> {
           approvalPolicy: "on-request",
           sensitivePromptConfirmed: true,
           model,
+          ...(session?.reasoningEffort &&
+            sameWorkbenchModel(model, session.model) && { reasoningEffort: session.reasoningEffort }),
           attachmentIds,
           ...(usageSource === "ASSISTANT" && { assistantConversation: true }),
           assistantSourceMessageId: sourceMessageId,

@@ -47,7 +47,8 @@ export function modelSettings(
   return {
     assistantConversation: props.assistantConversation,
     model: selected && ({ provider: selected.provider, model: selected.model } as WorkbenchModelSelection),
-    reasoningEffort: option?.reasoningEfforts.includes(reasoningEffort ?? "") ? reasoningEffort : undefined,
+    reasoningEffort:
+      !option || option.reasoningEfforts.includes(reasoningEffort ?? "") ? reasoningEffort : undefined,
   };
 }
 

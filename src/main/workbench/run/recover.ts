@@ -46,8 +46,8 @@ export async function recover(
   if (promptAttachments.length > 0) await engine.ports.attachmentPort?.restore(directory, promptAttachments);
 
   // Whoever reads "choose another model" does so, and tries again.
-  const model = resolvedModel ?? request.model ?? stored.model;
-  const chosenEffort = resolvedModel ? undefined : request.reasoningEffort;
+  const chosen = resolvedModel ? undefined : request.model;
+  const model = resolvedModel ?? chosen ?? stored.model;
   const storedEffort = sameWorkbenchModel(model, stored.model) ? stored.reasoningEffort : undefined;
   const message = latestWorkbenchTurnUserMessage(stored.history, prompt, promptAttachments);
   // Those of older versions have no id, and hold what others in the room have written, too.
@@ -73,7 +73,7 @@ export async function recover(
       approvalPolicy: stored.approvalPolicy,
       desensitizationEnabled: stored.desensitizationEnabled ?? false,
       model,
-      reasoningEffort: chosenEffort ?? storedEffort,
+      reasoningEffort: chosen ? request.reasoningEffort : storedEffort,
       attachmentIds: nonEmpty(promptAttachments.map(({ id }) => id)),
       resumeSessionId: stored.id,
     }),

@@ -161,6 +161,15 @@ test("who has chosen another model after a failure, and tries again, gets that o
   expect(w.agents[0]?.request.reasoningEffort).toBeUndefined();
 });
 
+test("who goes back from high to automatic effort gets that, also with the same model", async () => {
+  const w = createWorkbench();
+  const turn = await w.start({ model, reasoningEffort: "high" });
+  turn.end();
+  await w.until("completed");
+  await w.send("go on", { model });
+  expect(w.agents.at(-1)?.request.reasoningEffort).toBeUndefined();
+});
+
 test("an automation's turn that is run again is still the automation's", async () => {
   const w = createWorkbench();
   vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error("spawn failed"));

@@ -295,10 +295,10 @@ async function prepareTurn(
     personalWikiSearchRoot: isInCloud ? undefined : wikiRoot,
     mcpServerIds: workbenchMcpIds(request.mcpServerIds ?? previous?.mcpServerIds),
     model,
-    // An effort belongs to the model that it was chosen for.
+    // An effort belongs to the model that it was chosen for; whoever names a model without one leaves that to the model.
     reasoningEffort:
       accepted.reasoningEffort ??
-      (sameWorkbenchModel(model, previous?.model) ? previous?.reasoningEffort : undefined),
+      (!accepted.model && sameWorkbenchModel(model, previous?.model) ? previous?.reasoningEffort : undefined),
     delegates,
     participants,
   };
