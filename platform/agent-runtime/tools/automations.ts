@@ -9,7 +9,7 @@ import {
 import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
-import { callHost } from "./callHost.ts";
+import { callHost, ONLY_IN_APP } from "./callHost.ts";
 import { isWithin } from "./files/paths.ts";
 import { homeFolder, pathOf } from "./files/places.ts";
 import { choice, count, flag, list, optional, text } from "./input.ts";
@@ -141,10 +141,11 @@ export const createAutomation = defineTool({
       createdSchema,
     );
     context.turn.session.knownRunbooks.set(id, job.runbook.trim());
+    const remark = context.turn.prompt.assistantConversation ? ` What it brings: ${ONLY_IN_APP}` : "";
     return {
       text: authorizationRequired
         ? `"${title}" (${id}) exists, but can't run yet: the user has to open it among the automations and allow it to act in their name. Don't create it again.`
-        : `"${title}" (${id}) is set up. The user finds it among the automations.`,
+        : `"${title}" (${id}) is set up. The user finds it among the automations.${remark}`,
       shown: title,
     };
   },

@@ -6,6 +6,10 @@ import { TOOL_FAILURE_CODES } from "@corvane/client-sdk/workbench/toolFailures.t
 import { RequestFailure } from "../protocol/connection.ts";
 import { ToolFailure, type ToolContext } from "./tool.ts";
 
+/** For what is to come at a later time. Whoever orders it on a phone expects it there, and may be away until then. */
+export const ONLY_IN_APP =
+  "It comes in the application on the user's computers, and never on the phone that they are writing from. Tell them so.";
+
 export class HostFailure extends ToolFailure {
   /** Without the general message. */
   readonly reason: string;

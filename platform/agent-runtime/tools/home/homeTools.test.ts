@@ -34,3 +34,17 @@ test("a tool that couldn't be installed reaches the model with what can be done 
   await runtime.prompt(await runtime.open(cwd, settings), "Install it");
   expect(toolResults()).toEqual([JSON.stringify(failed)]);
 });
+
+test("whoever orders a reminder on a phone is told that it comes elsewhere", async () => {
+  const create = { tool: "corvane_create_reminder", input: { title: "Call Ann", time: "18:00" } };
+  const { cwd, runtime, settings, toolResults } = await startConversation([create, "Yes.", create, "Yes."], {
+    answer: () => ({ ok: true, reminderReceipt: { reminder: { title: "Call Ann" } } }),
+  });
+  const corvane = { todayHomeTools: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "Remind me at six to call Ann", { assistantConversation: true });
+  expect(toolResults()).toEqual([expect.stringContaining("never on the phone")]);
+  await runtime.prompt(session, "Remind me at six to call Ann");
+  expect(toolResults().at(-1)).not.toContain("phone");
+});

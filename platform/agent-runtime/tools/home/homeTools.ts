@@ -6,7 +6,7 @@ import {
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import type { WordKey } from "../../texts/messages.ts";
-import { callHost } from "../callHost.ts";
+import { callHost, ONLY_IN_APP } from "../callHost.ts";
 import { choice, count, list, optional, text, type Fields, type InputOf } from "../input.ts";
 import { defineTool, ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tool.ts";
 
@@ -17,6 +17,12 @@ import { defineTool, ToolFailure, type Tool, type ToolContext, type ToolResult }
  */
 
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
+
+const COMES_LATER: readonly TodayHomeToolName[] = [
+  "corvane_create_reminder",
+  "corvane_update_reminder",
+  "corvane_update_brief_schedule",
+];
 
 async function callHome(
   name: TodayHomeToolName,
@@ -36,8 +42,9 @@ async function callHome(
   const receipts = ["reminderReceipt", "settingReceipt"].filter((key) => Object.hasOwn(result, key));
   const title = valueAt(result, "reminderReceipt", "reminder", "title");
   const described = isString(title) ? title : shown;
+  const isOnlyInApp = context.turn.prompt.assistantConversation && COMES_LATER.includes(name);
   return {
-    text: JSON.stringify(result),
+    text: JSON.stringify(isOnlyInApp ? { ...result, note: ONLY_IN_APP } : result),
     ...(described !== undefined && { shown: described }),
     // The page shows what was done, and offers to take it back.
     ...(receipts.length > 0 && { output: result }),

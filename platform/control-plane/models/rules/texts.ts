@@ -239,6 +239,12 @@ const texts = {
     "{when} にお知らせします：{title}",
     "{when}에 알려 드리겠습니다: {title}",
   ],
+  remindedInApp: [
+    "提醒会出现在你电脑上的应用里，不会发到手机。",
+    "It comes in the application on your computer, not on your phone.",
+    "お知らせはコンピューターのアプリに表示され、スマートフォンには届きません。",
+    "알림은 컴퓨터의 앱에 표시되며 휴대폰으로는 오지 않습니다.",
+  ],
   reminderList: ["你的提醒：", "Your reminders:", "リマインダー：", "알림:"],
   noReminders: [
     "现在没有提醒。可以说“九点提醒我给工厂打电话”。",

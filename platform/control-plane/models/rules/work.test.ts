@@ -153,6 +153,10 @@ test("reminders and the times of the brief are set without a model", async () =>
   expect(runtime.said()).toMatch(
     /5月5日周二 09:30 提醒你：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒你/,
   );
+  expect(runtime.said()).not.toContain("手机");
+  const requester = { locale: "zh-CN" };
+  await runtime.prompt(session, "明天九点提醒我开会", { requester, assistantConversation: true });
+  expect(runtime.said()).toContain("不会发到手机");
 });
 
 test("what it has forgotten on request, it doesn't deny having known", async () => {

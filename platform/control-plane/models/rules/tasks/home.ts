@@ -35,7 +35,9 @@ export function* remind(context: TaskContext): Steps {
   if (title === undefined) throw new NotDone(translate("remindOfWhat"));
   const result = parseJson(yield* use("remind", { title, ...when }));
   const reminder = valueAt(result, "reminderReceipt", "reminder");
-  return translate("reminderSet", { when: describe(reminder, context), title });
+  const answer = translate("reminderSet", { when: describe(reminder, context), title });
+  // The tool's note is for whoever writes from a phone.
+  return valueAt(result, "note") === undefined ? answer : `${answer}\n\n${translate("remindedInApp")}`;
 }
 
 export function* reminders(context: TaskContext): Steps {
