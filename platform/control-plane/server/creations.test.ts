@@ -78,7 +78,7 @@ test("what adds something takes an idempotency key, or there is a reason", () =>
 
 /** `line.isCutOff` loses the responses. */
 async function startWithLine() {
-  const { plane, scope } = await startTestWorkspace();
+  const { plane, scope, wait, signIn } = await startTestWorkspace();
   const line = { isCutOff: true };
   const client = createControlPlaneClient({
     baseUrl: plane.baseUrl(),
@@ -90,12 +90,13 @@ async function startWithLine() {
       throw new TypeError("terminated");
     },
   });
-  return { plane, scope, line, client };
+  return { plane, scope, line, client, wait, signIn };
 }
 
 test("a creation whose response is cut off makes one thing, and so do two at once", async () => {
-  const { plane, scope, line, client } = await startWithLine();
-  const { tenantId, workspaceId, accessToken } = scope;
+  const { plane, scope, line, client, wait, signIn } = await startWithLine();
+  const { tenantId, workspaceId } = scope;
+  let { accessToken } = scope;
   const create = async () => {
     const basics = { name: "Flow", description: "" };
     const created = await client.createOrchestrationV1(tenantId, workspaceId, basics, accessToken);
@@ -103,7 +104,10 @@ test("a creation whose response is cut off makes one thing, and so do two at onc
   };
   const flows = () => plane.sql.all`SELECT id FROM orchestrations`.map(({ id }) => id);
 
+  // The lid is closed for the weekend before the response has come.
   await expect(create()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+  wait(62 * 60 * 60_000);
+  ({ accessToken } = signIn("owner@example.com"));
   line.isCutOff = false;
   const first = await create();
   expect(flows()).toEqual([first]);

@@ -25,9 +25,6 @@ const REQUEST_TIMEOUT_MS = 30 * 60_000;
 /** Longer than the pauses between polls and heartbeats; by Node's default each of them would connect anew. */
 const KEEP_ALIVE_TIMEOUT_MS = 65_000;
 
-/** The client repeats its own keys for ten minutes. Copies of what has been created needn't outlast that for long. */
-const CLIENT_KEY_RETENTION_MS = 60 * 60_000;
-
 type Handler = (caller: Caller | AnonymousCaller, ...values: readonly unknown[]) => unknown;
 
 interface Endpoint {
@@ -66,8 +63,8 @@ function invoke(
   const authorized = authorize(plane, caller, operation, input);
   const values = parseArguments(input);
   const run = () => handler(authorized, ...values);
-  const isCallersKey = operation.arguments.includes(idempotencyKey);
-  const key = (isCallersKey || operation.isCreation) && headerValue(input, IDEMPOTENCY_HEADER);
+  const takesKey = operation.isCreation || operation.arguments.includes(idempotencyKey);
+  const key = takesKey && headerValue(input, IDEMPOTENCY_HEADER);
   if (!key) return run();
   const workspaceId = "workspaceId" in authorized ? authorized.workspaceId : undefined;
   return idempotent(
@@ -78,7 +75,6 @@ function invoke(
       key,
       input: [workspaceId, values],
       isConfidential: operation.isConfidential,
-      ...(!isCallersKey && { retentionMs: CLIENT_KEY_RETENTION_MS }),
     },
     run,
   );

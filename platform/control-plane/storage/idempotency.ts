@@ -4,6 +4,7 @@ import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
 import { openSecret, sealSecret } from "./sealedSecrets.ts";
 
+/** A closed lid may cut off a response, and the retry comes once it is open again: after the night, or a few days. */
 const RETENTION_MS = 7 * 24 * 60 * 60_000;
 
 export interface IdempotentRequest {
@@ -13,8 +14,6 @@ export interface IdempotentRequest {
   readonly key: string;
   /** What a retry must repeat. The same key with other input is a conflict. */
   readonly input: unknown;
-  /** How long the result is kept for retries; by default a week. */
-  readonly retentionMs?: number;
   /** Seals the result. The key must then be a random one, as it keeps the input from being guessed. */
   readonly isConfidential?: true | undefined;
 }
@@ -83,7 +82,7 @@ export function idempotent<Result>(
     const json = JSON.stringify(result) ?? null;
     const stored = isConfidential && json !== null ? sealSecret(plane, sealContext(keyHash), json) : json;
     sql.run`INSERT INTO idempotency_keys
-      VALUES (${keyHash}, ${inputHash}, ${stored}, ${now() + (request.retentionMs ?? RETENTION_MS)})`;
+      VALUES (${keyHash}, ${inputHash}, ${stored}, ${now() + RETENTION_MS})`;
     return result;
   };
   const { result } = plane.transaction(() => {
