@@ -83,7 +83,8 @@ async function askInRoom(
   const { sequence } = receipt.message;
   const message = { content, sequence, triggers: receipt.agentTriggers };
   const job = { owner: scope, roomId, execution, message, attachments };
-  return { transport, ...(await transport.instruct(job as never)) };
+  const { sourceMessageId } = execution;
+  return { transport, sourceMessageId, ...(await transport.instruct(job as never)) };
 }
 
 /** What a model is asked that suggests the room's tasks. */
@@ -324,8 +325,11 @@ test("asked about a receipt before it is sent, an agent in a task, chat or room 
   const room = await openRoom(started, [{ id, type: "AGENT" }], []);
   const askThere = async (number: string) =>
     (await askInRoom(started, room.id, id, [], number)).prompt.includes("No file came with this request");
-  const message = { content: "", orchestrationInputs: {}, clientMessageId: "1", fileIds: [await store()] };
-  const sent = await api.sendGroupChatMessageV1(room.id, message);
+  const send = async (clientMessageId: string) => {
+    const message = { content: "", orchestrationInputs: {}, clientMessageId, fileIds: [await store()] };
+    return api.sendGroupChatMessageV1(room.id, message);
+  };
+  const sent = await send("1");
   const answer = (content: string, replyTo?: string) => {
     wait(1000);
     postAsWorker(plane, caller, room.id, { type: "AGENT", id, content, replyTo });
@@ -334,6 +338,11 @@ test("asked about a receipt before it is sent, an agent in a task, chat or room 
   const justSent = await askThere("2");
   answer("30 euros");
   expect([justSent, await askThere("3")]).toEqual([false, true]);
+
+  const { sourceMessageId } = await askInRoom(started, room.id, id, [], "4");
+  await send("forgotten");
+  answer("Nothing is attached", sourceMessageId);
+  expect(await askThere("5")).toBe(false);
 });
 
 test("in a room, an agent goes on from the version that somebody has corrected, and can open the others", async () => {

@@ -157,10 +157,15 @@ function mayLackFile(messages: readonly SentMessage[], sentAt: string): boolean 
       hasOnlyFiles({ text: content, files: attachments }) ? id : [],
     ),
   );
-  const answeredAt = messages.findLast(
+  const answers = messages.filter(
     ({ senderType, replyTo = "" }) => senderType === "AGENT" && !onlyFiles.has(replyTo),
-  )?.createdAt;
-  return byPeople.length > 0 && !byPeople.some(({ createdAt }) => isStillNew(createdAt, sentAt, answeredAt));
+  );
+  // What came while an agent was at work is new to it.
+  const askedAt = answers.map(
+    ({ replyTo, createdAt }) => messages.find(({ id }) => id === replyTo)?.createdAt ?? createdAt,
+  );
+  const lastAskedAt = askedAt.toSorted().at(-1);
+  return byPeople.length > 0 && !byPeople.some(({ createdAt }) => isStillNew(createdAt, sentAt, lastAskedAt));
 }
 
 interface PromptParts {
