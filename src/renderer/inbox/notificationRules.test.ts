@@ -52,7 +52,8 @@ test.each<[Partial<InboxNotification>, NotificationChannel, boolean, boolean]>([
   [{ kind: "INVITATION", targetType: "KNOWLEDGE_DOCUMENT" }, "DESKTOP", false, true],
   [{ kind: "SUBSCRIPTION", ...eligible }, "IN_APP", false, false],
   [{ kind: "SUBSCRIPTION", ...eligible }, "DESKTOP", false, true],
-  [{ kind: "SUBSCRIPTION", targetType: "TODAY_REMINDER", ...eligible }, "IN_APP", true, true],
+  // Also where its user wants to hear of no followed tasks.
+  [{ kind: "SUBSCRIPTION", targetType: "TODAY_REMINDER", ...eligible }, "EMAIL", true, true],
   [
     { kind: "EXECUTION", context: { type: "TASK_COMPLETION", desktopEligible: false } },
     "DESKTOP",

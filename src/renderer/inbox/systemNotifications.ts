@@ -1,8 +1,4 @@
-import type {
-  InboxNotification,
-  NotificationChannel,
-  NotificationPreferences,
-} from "@corvane/client-sdk/inbox/types.ts";
+import type { InboxNotification, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 
 /** Distinguishes new items from those present when the window opened. One for each account and workspace. */
@@ -33,12 +29,6 @@ export class InboxSystemNotificationState {
   }
 }
 
-/** The user asked for a reminder, so either channel of this computer will do. */
-export const scheduledReminderSystemNotificationsEnabled = (
-  channels: readonly NotificationChannel[],
-  nativeNotifications: boolean,
-): boolean => nativeNotifications && (channels.includes("IN_APP") || channels.includes("DESKTOP"));
-
 const isKnowledgeInvitation = ({ kind, targetType }: InboxNotification) =>
   kind === "INVITATION" && targetType === "KNOWLEDGE_DOCUMENT";
 
@@ -53,11 +43,10 @@ export function shouldShowInboxSystemNotification(
   if (hasOwnNotice && desktopEligible === false) return false;
   const qualifies = ["MENTION", "EXECUTION", "SUBSCRIPTION", "INTEGRATION"].includes(kind);
   if (!qualifies && !isKnowledgeInvitation(item)) return false;
+  // Its user has ordered it: the switch of its kind is about followed tasks.
+  if (kind === "SUBSCRIPTION" && targetType === "TODAY_REMINDER") return desktopEligible === true;
   const channels = enabledChannels[kind];
   if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return false;
-  if (kind === "SUBSCRIPTION" && targetType === "TODAY_REMINDER") {
-    return desktopEligible === true && scheduledReminderSystemNotificationsEnabled(channels, true);
-  }
   if (foreground && kind !== "INTEGRATION") return false;
   return kind !== "SUBSCRIPTION" || (channels.includes("DESKTOP") && desktopEligible === true);
 }
