@@ -185,6 +185,16 @@ test("a queued follow-up has left the queue before the runtime gets it", async (
   expect(w.saved.get("s1")?.queuedMessages).toBeUndefined();
 });
 
+test("a queued message runs with the approval policy that was chosen while it waited", async () => {
+  const w = createWorkbench();
+  const turn = await w.start({ approvalPolicy: "never" });
+  await w.send("next", { delivery: "queue", approvalPolicy: "never" });
+  await w.workbench.updateApprovalPolicy("s1", "always");
+  turn.end();
+  expect((await w.prompts.next()).options.approval).toBe("always");
+  expect(w.saved.get("s1")?.approvalPolicy).toBe("always");
+});
+
 async function followUp(
   decision: WorkbenchFollowupDecision | undefined | Promise<never>,
   desensitizationEnabled = false,

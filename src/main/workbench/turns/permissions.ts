@@ -4,7 +4,11 @@ import type {
   WorkbenchPermissionRequest,
 } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchPermissionDecision } from "../../../shared/workbench/inputs.ts";
-import { chosenPolicy, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import {
+  chosenPolicy,
+  type StoredWorkbenchSession,
+  type WorkbenchApprovalPolicy,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PermissionResolvedUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import { finishInboxPermission, openInboxPermission } from "../engine/inbox.ts";
 import {
@@ -110,6 +114,20 @@ export async function resolvePermission(
   publishPermissions(engine, resident);
 }
 
+/** Otherwise the next waiting message would take the choice back, and act without asking. */
+function chooseForQueue(
+  { queuedSubmissions }: WorkbenchEngine,
+  sessionId: string,
+  approvalPolicy: WorkbenchApprovalPolicy,
+): void {
+  const queued = queuedSubmissions.get(sessionId);
+  if (queued)
+    queuedSubmissions.set(
+      sessionId,
+      queued.map((each) => ({ ...each, request: { ...each.request, approvalPolicy } })),
+    );
+}
+
 /** Updates of one session reach the runtime in the order in which they were requested. */
 export async function updateApprovalPolicy(
   engine: WorkbenchEngine,
@@ -129,6 +147,7 @@ export async function updateApprovalPolicy(
     await resident.handle.setApprovalPolicy(approvalPolicy);
     const session = await engine.records.mutate(resident.session, () => {
       requireOpen();
+      chooseForQueue(engine, sessionId, approvalPolicy);
       return { fields: { ...chosenPolicy(approvalPolicy), updatedAt: engine.now() } };
     });
     await engine.records.writes.flush(sessionId);
