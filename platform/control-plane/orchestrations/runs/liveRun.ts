@@ -10,6 +10,7 @@ import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-s
 import { isFrozen, WORKSPACE_FROZEN } from "../../governance/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { withoutOwnSecrets } from "../stepSecrets.ts";
+import { saveGraph } from "../store.ts";
 import {
   isWaiting,
   NodeFailure,
@@ -31,6 +32,7 @@ import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
 import { askForApproval, endApproval } from "./notifications.ts";
 import { forgetFailure, noteStep } from "./omissions.ts";
 import { RunPlan } from "./plan.ts";
+import type { NewRun } from "./start.ts";
 import {
   addRunEvent,
   findRun,
@@ -90,7 +92,7 @@ function failureOf(failure: unknown): { readonly code: string; readonly details:
  */
 export class LiveRun implements RunSituation {
   readonly plane: ControlPlane;
-  readonly plan: RunPlan;
+  plan: RunPlan;
   readonly policy: OrchestrationWorkspacePolicy;
   readonly frames = new Map<string, Frame>();
   /** By node and attempt. */
@@ -642,6 +644,15 @@ export class LiveRun implements RunSituation {
     return this.#states(
       (state) => state.nodeId === nodeId && (attempt ?? state.attempt) === state.attempt,
     ).at(-1);
+  }
+
+  /** What hasn't begun runs as its steps are set there. */
+  correct({ graph, definitionVersion }: Pick<NewRun, "graph" | "definitionVersion">): void {
+    if (isDeepStrictEqual(graph, this.plan.graph)) return;
+    const { id: graphId } = this.run;
+    saveGraph(this.plane, this.run, graphId, graph);
+    this.plan = new RunPlan(graph);
+    this.run = { ...this.run, graphId, definitionVersion };
   }
 
   /** Takes up a failed node again. It starts like one that had been stopped before, also after a kill. */

@@ -32,6 +32,17 @@ async function setUp(handler: RequestHandler) {
     ...flows,
     site,
     draw,
+    correct: async (id: string, component: string, changed: object) => {
+      const config = { ...newNodeConfiguration(`native.${component}`), ...changed };
+      const batch = {
+        expectedVersion: orchestrationTable.get(started.plane, started.scope, id).version,
+        commandId: crypto.randomUUID(),
+        commands: [{ type: "UPDATE_NODE", nodeId: nodeId("ask"), config } as const],
+        atomicHistory: true,
+      };
+      const { accessToken } = started.scope;
+      await started.client.applyOrchestrationGraphMutationBatch(...flows.own, id, batch, accessToken);
+    },
     ask: async (component: string, config: object) => {
       const { id } = await flows.start(await draw(component, config));
       await settled(started.plane, id);
@@ -386,10 +397,12 @@ test.each(["the editor", "elsewhere"])(
   "what was started in %s is tried again as its steps have been corrected there",
   async (place) => {
     const asked: string[] = [];
-    const { plane, client, own, scope, site, start, draw } = await setUp(({ url = "" }, response) => {
-      asked.push(url);
-      response.writeHead(url === "/right" ? 200 : 500).end("{}");
-    });
+    const { plane, client, own, scope, site, start, draw, correct } = await setUp(
+      ({ url = "" }, response) => {
+        asked.push(url);
+        response.writeHead(url === "/right" ? 200 : 500).end("{}");
+      },
+    );
     const { accessToken } = scope;
     const id = await draw("http-request", { url: `${site}/wrong` });
     const publish = () => {
@@ -408,14 +421,7 @@ test.each(["the editor", "elsewhere"])(
     };
     const failedId = place === "the editor" ? (await start(id)).id : startElsewhere();
     expect(await settled(plane, failedId)).toBe("FAILED");
-    const config = { ...newNodeConfiguration("native.http-request"), url: `${site}/right` };
-    const batch = {
-      expectedVersion: orchestrationTable.get(plane, scope, id).version,
-      commandId: crypto.randomUUID(),
-      commands: [{ type: "UPDATE_NODE", nodeId: nodeId("ask"), config } as const],
-      atomicHistory: true,
-    };
-    await client.applyOrchestrationGraphMutationBatch(...own, id, batch, accessToken);
+    await correct(id, "http-request", { url: `${site}/right` });
     const retry = async () =>
       settled(
         plane,
@@ -427,6 +433,28 @@ test.each(["the editor", "elsewhere"])(
     }
     expect(await retry()).toBe("COMPLETED");
     expect(asked.at(-1)).toBe("/right");
+  },
+);
+
+test.each(["before it", "after its failure"])(
+  "a debug run that pauses at a step %s goes on with that as it was corrected meanwhile",
+  async (place) => {
+    const asked: string[] = [];
+    const { plane, client, own, scope, site, debug, draw, correct } = await setUp(
+      ({ url = "" }, response) => {
+        asked.push(url);
+        response.writeHead(url === "/right" ? 200 : 500).end("{}");
+      },
+    );
+    const id = await draw("http-request", { url: `${site}/wrong` });
+    const isBefore = place === "before it";
+    const { id: runId } = await debug(id, { breakBeforeNodeIds: isBefore ? [nodeId("ask")] : [] });
+    expect(await settled(plane, runId, "PAUSED")).toBe("PAUSED");
+    await correct(id, "http-request", { url: `${site}/right` });
+    if (isBefore) await client.resumeOrchestrationRunV1(...own, runId, scope.accessToken);
+    else await client.retryOrchestrationRunNode(...own, runId, nodeId("ask"), {}, scope.accessToken);
+    expect(await settled(plane, runId)).toBe("COMPLETED");
+    expect(asked).toEqual(isBefore ? ["/right"] : ["/wrong", "/right"]);
   },
 );
 

@@ -18,7 +18,7 @@ import { runComponent } from "./components/components.ts";
 import { typedAtStart } from "./components/typedTexts.ts";
 import { COST_LIMIT_REACHED } from "./costs.ts";
 import { RunPlan } from "./plan.ts";
-import { createRun, requestKeyOf, requireRun, runOfRequest } from "./start.ts";
+import { createRun, requestKeyOf, requireRun, runOfRequest, type NewRun } from "./start.ts";
 import {
   findRun,
   loadNodes,
@@ -123,7 +123,12 @@ function presentGraphId(
  * What a run goes on with: its own steps, as they are set by now, since most are tried again because somebody has
  * corrected them. Where that no longer fits together without newer steps, they stay as they were.
  */
-function graphNow(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun, isUnattended: boolean) {
+export function graphNow(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+  isUnattended: boolean,
+): Pick<NewRun, "graph" | "definitionVersion"> {
   const graph = runGraph(plane, run);
   const asItWas = { graph, definitionVersion: run.definitionVersion };
   const graphId = presentGraphId(plane, caller, run, isUnattended);

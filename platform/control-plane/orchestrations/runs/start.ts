@@ -53,7 +53,7 @@ import { literalTextsOf } from "./texts.ts";
 
 const MAX_DEPTH = 10;
 
-interface NewRun {
+export interface NewRun {
   readonly graphId?: string;
   readonly graph: EditableGraph;
   readonly definitionVersion: number;

@@ -21,7 +21,7 @@ import { decisionIn } from "./components/members.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
 import { notifyOfHalt } from "./notifications.ts";
-import { actingAgain, requireAgreement, startRetry, type RetryRequest } from "./repeats.ts";
+import { actingAgain, graphNow, requireAgreement, startRetry, type RetryRequest } from "./repeats.ts";
 import { requireDetails, requireRun } from "./start.ts";
 import {
   addRunEvent,
@@ -101,6 +101,12 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       change(live);
     });
 
+  /** Whoever debugs a run corrects its steps where it pauses. */
+  function correct(caller: WorkspaceCaller, live: LiveRun): void {
+    const { run, content } = live;
+    if (content.policy && run.startedBy === caller.actorId) live.correct(graphNow(plane, caller, run, false));
+  }
+
   /** Lets a waiting node know something that its component then looks at. */
   function tell(
     runId: string,
@@ -178,7 +184,9 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
         // Whoever has paused another's run may take that back, and nothing else.
         if (live.run.pausedBy !== caller.actorId || live.needsDecision) requireStarter(caller, live);
         live.failUndecided();
-        if (!live.isFinished) live.goOn(undefined);
+        if (live.isFinished) return;
+        correct(caller, live);
+        live.goOn(undefined);
       }),
 
     cancel: (caller: WorkspaceCaller, runId: string, reason: string) =>
@@ -193,6 +201,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
         if (!live.content.policy) throw new ApiError(409, "ORCHESTRATION_RUN_NOT_DEBUGGED");
         if (live.run.status !== "PAUSED") throw notPaused();
         if (live.undecided.length > 0) throw new ApiError(409, "ORCHESTRATION_NODE_UNDECIDED");
+        correct(caller, live);
         live.goOn(1);
       }),
 
@@ -212,6 +221,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       return decide(caller, runId, (live) => {
         const found = live.find(nodeId);
         if (!found || !isUndecided(found.state)) throw notPaused();
+        correct(caller, live);
         live.retry(found.frame, found.node);
         live.goOn(undefined);
       });

@@ -12,6 +12,8 @@ import { replaceEqualDeep } from "@tanstack/react-query";
 import { createStore } from "../../data/store.ts";
 import { subscribeDesktopRunEvents } from "./eventPolling.ts";
 
+type ConfiguredNode = Pick<OrchestrationNode, "id" | "config">;
+
 export interface RunMonitorState {
   readonly runId: string | undefined;
   /** Undefined until it has loaded. */
@@ -83,14 +85,22 @@ export class RunMonitor {
     this.#ports = ports;
   }
 
-  follow(runId: string, startedWith: readonly Pick<OrchestrationNode, "id" | "config">[] = []): void {
-    if (runId !== this.store.get().runId) {
-      this.leave();
-      const configurations = new Map(startedWith.map(({ id, config }) => [id, config]));
-      this.store.set({ runId, configurations });
-      this.#subscribe(runId);
-    }
+  follow(runId: string, startedWith?: readonly ConfiguredNode[]): void {
+    const isOther = runId !== this.store.get().runId;
+    if (isOther) this.leave();
+    const configurations = new Map(startedWith?.map(({ id, config }) => [id, config]));
+    if (isOther || startedWith) this.store.set({ runId, configurations });
+    if (isOther) this.#subscribe(runId);
     void this.refresh();
+  }
+
+  /** What the run goes on with when its graph is set so by now: what is done stays as it was. */
+  goingOnWith(nodes: readonly ConfiguredNode[]): readonly ConfiguredNode[] {
+    const { configurations, nodes: known } = this.store.get();
+    return nodes.map(({ id, config }) => {
+      const isDone = known.get(id)?.status === "COMPLETED";
+      return { id, config: (isDone && configurations.get(id)) || config };
+    });
   }
 
   /** Keeps the run current until the result is called, any number of times. What it shows stays. */
@@ -227,7 +237,7 @@ export class RunMonitor {
 /** Whether the node has been set up differently since the run; its name makes no difference. */
 export function hasOutdatedResult(
   { configurations }: Pick<RunMonitorState, "configurations">,
-  { id, config }: Pick<OrchestrationNode, "id" | "config">,
+  { id, config }: ConfiguredNode,
 ): boolean {
   const former = configurations.get(id);
   if (!former || former === config) return false;

@@ -3,7 +3,6 @@ import {
   type EntryInputDescription,
 } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import { referencedVariables } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -87,7 +86,7 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
   /** A start whose response was lost is repeated under the same id. */
   const attempt = useRef<{ readonly content: string; readonly requestId: string }>(undefined);
   /** The graph as the run on its way takes it. */
-  const startedWith = useRef<readonly OrchestrationNode[]>(undefined);
+  const startedWith = useRef<Parameters<typeof monitor.follow>[1]>(undefined);
   const command = useOrchestrationCommand({
     isQuiet: true,
     onSuccess({ runId }) {
@@ -192,12 +191,20 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     },
     { errors: failureSentence },
   );
-  const steer = useStableCallback(({ command: name, nodeId = "" }: SteeringCommand) => {
-    const { runId } = monitor.store.get();
+  const steerNow = async ({ command: name, nodeId = "" }: SteeringCommand) => {
+    const { runId, view } = monitor.store.get();
     if (!runId) return;
     const form = { command: name, orchestrationId, runId, nodeId };
-    void (name === "retry-node" ? retry.run(form) : command.run(form)).then(() => monitor.refresh());
-  });
+    const isRetry = name === "retry-node";
+    const takesCorrections = isRetry || (view?.debugPolicy && (name === "resume" || name === "step"));
+    if (takesCorrections) await acceptedVersion();
+    const goesOnWith = takesCorrections ? monitor.goingOnWith(session.definition.nodes) : undefined;
+    startedWith.current = goesOnWith;
+    await (isRetry ? retry.run(form) : command.run(form));
+    // Another try of a finished run is another run.
+    if (monitor.store.get().runId === runId) monitor.follow(runId, goesOnWith);
+  };
+  const steer = useStableCallback((command: SteeringCommand) => void steerNow(command));
   const tools = useMemo((): RunTools => ({ monitor, run, runNode, steer }), [monitor, run, runNode, steer]);
   return {
     tools,
