@@ -59,10 +59,12 @@ export function createDesktopInboxService(
   identity: ScopeIdentity,
   workspaceClient: (workspaceId: string) => ControlPlaneClient = () => client,
 ) {
-  const scopeOf = workspaceScope(identity, {
+  const rules = {
     invalid: "DESKTOP_INBOX_WORKSPACE_INVALID",
     denied: "DESKTOP_INBOX_WORKSPACE_SCOPE_DENIED",
-  });
+  };
+  const scopeOf = workspaceScope(identity, rules);
+  const anyScopeOf = workspaceScope(identity, { ...rules, isForAll: true });
   const authorize = async (workspaceId: string) => (await scopeOf(workspaceId)).bearer;
 
   const readUnreadCount = async (workspaceId: string, bearer: string) =>
@@ -126,9 +128,11 @@ export function createDesktopInboxService(
       return { items: visibleItems(items, filter), unreadCount, ...(next && { next }) };
     },
 
+    /** Reminders are also read while their user is in another workspace. */
     async listNotificationsPage(workspaceId: string, query: NotificationPageQuery) {
       parse(pageQuerySchema, query, LIMIT_INVALID);
-      return loadNotificationPage(client, workspaceId, await authorize(workspaceId), query);
+      const { bearer } = await (query.source === "REMINDER" ? anyScopeOf : scopeOf)(workspaceId);
+      return loadNotificationPage(client, workspaceId, bearer, query);
     },
 
     async listWork(workspaceId: string, query: WorkInboxQuery) {

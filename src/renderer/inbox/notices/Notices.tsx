@@ -17,7 +17,8 @@ import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
 import { useShell, useShellState } from "../../shell/context.ts";
 import { SetUnreadCompletions } from "../TaskCompletionProvider.tsx";
 import { announceUnreadCount } from "../windowEvents.ts";
-import { ignore } from "./context.ts";
+import { ignore, type NoticeContext } from "./context.ts";
+import { watchRemindersElsewhere } from "./reminders.ts";
 import { startNotices } from "./startNotices.ts";
 import { watchWorkbench } from "./workbench.ts";
 import { workItemIdOfRoute } from "./taskCompletions.ts";
@@ -81,7 +82,7 @@ const ReminderToast = memo(({ reminder, onDismiss }: ReminderToastProps) => (
   </StandingToast>
 ));
 
-/** What was begun in other workspaces goes on there, and may need its user. */
+/** What was begun in other workspaces goes on there, and may need its user. Reminders come at their time. */
 function useOtherWorkspaces(): void {
   const t = useTranslate();
   const locale = useLocale();
@@ -96,8 +97,8 @@ function useOtherWorkspaces(): void {
     activeRoute: undefined,
   }));
   const watch = useEffectEvent((signal: AbortSignal) => {
-    for (const { id: workspaceId, name, slug } of others)
-      watchWorkbench({
+    for (const { id: workspaceId, name, slug } of others) {
+      const context: NoticeContext = {
         bridge,
         actorId,
         workspaceId,
@@ -105,7 +106,10 @@ function useOtherWorkspaces(): void {
         startedAt: Date.now(),
         signal,
         current: () => current(slug),
-      });
+      };
+      watchWorkbench(context);
+      watchRemindersElsewhere(context);
+    }
   });
   const known = others.map(({ id }) => id).join(" ");
   useEffect(() => {

@@ -24,6 +24,7 @@ import { showNotice, type NoticeContext } from "./context.ts";
 import { watchHomeConversation } from "./homeConversation.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
+import { watchRemindersElsewhere } from "./reminders.ts";
 import { watchUnread } from "./unread.ts";
 import { watchWorkbench } from "./workbench.ts";
 
@@ -436,4 +437,34 @@ test("a due reminder stands in the window, unless the system has just shown it",
   await unread.refresh();
   expect(shown.map(({ title }) => title)).toEqual(["shown"]);
   expect(standing).toEqual([]);
+});
+
+test("a reminder comes at its time though its user is in another workspace", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const reminder = (title: string) => ({
+    id: uuid(),
+    kind: "SUBSCRIPTION",
+    targetType: "TODAY_REMINDER",
+    targetId: uuid(),
+    title,
+    body: "",
+    occurredAt: new Date().toISOString(),
+  });
+  const items = [reminder("came while the application was closed")];
+  const { context, shown, expectShown } = setUp({
+    inbox: { listNotificationsPage: () => ({ items: [...items], unreadCount: items.length }) } as never,
+  });
+  const elsewhere = { shownWorkspaceId: uuid(), name: "Shop" };
+  watchRemindersElsewhere({ ...context, elsewhere });
+  await expectShown("title", ["came while the application was closed"]);
+  items.push(reminder("Call Ann"));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await expectShown("title", ["came while the application was closed", "Call Ann"]);
+  expect(shown[1]).toMatchObject({ categoryLabel: "Shop", workspaceSlug: "acme" });
+
+  // After a change of workspace, nothing is told again.
+  watchRemindersElsewhere({ ...context, elsewhere, startedAt: Date.now() + 1 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown).toHaveLength(2);
 });

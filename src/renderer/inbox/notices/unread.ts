@@ -35,7 +35,10 @@ export interface UnreadListener {
 export const isReminder = ({ targetType }: InboxNotification) => targetType === "TODAY_REMINDER";
 
 /** The latest of each reminder. What has waited longer, or is more than fits the window, is in the inbox. */
-function standingReminders(items: readonly InboxNotification[], now: number): readonly InboxNotification[] {
+export function standingReminders(
+  items: readonly InboxNotification[],
+  now: number,
+): readonly InboxNotification[] {
   const due = items
     .filter((item) => isReminder(item) && now - Date.parse(item.occurredAt) < REMINDER_STANDS_MS)
     .sort((one, other) => other.occurredAt.localeCompare(one.occurredAt));
