@@ -27,7 +27,7 @@ export function watchRemindersElsewhere(context: NoticeContext): void {
       told.add(item.id);
       await showNotice(context, {
         notificationId: item.id,
-        kind: item.kind,
+        kind: "SUBSCRIPTION",
         categoryLabel: elsewhere?.name ?? "",
         title: notificationLine(item.title, item),
         body: notificationLine(item.body, item),
