@@ -134,7 +134,7 @@ test("“Stop!” from a phone ends the cloud's work on what was written before"
   expect((await read()).state).toBe("cancelled");
   await write("Plan another one");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
-  await write("Stop! To the sea, not the hills");
+  await write("Stop! To the sea, not the hills", [], "Plan another one");
   // It is answered, though it says "Stop!", too.
   const all = () => plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
   await vi.waitFor(() => expect(all()).toHaveLength(3));

@@ -19,13 +19,14 @@ export function openCloudPhone(
     update: async (_owner, _target, replies) => void said.push(...replies.map(({ content }) => content)),
     ...transport,
   });
-  const send = (text: string, files: readonly string[] = []) =>
+  const send = (text: string, files: readonly string[] = [], quoted?: string) =>
     channel.start(member, {
       sourceMessageId: text + files.join(),
       roomId: "r",
       text,
       files,
       replyContext: "",
+      ...(quoted !== undefined && { quoted }),
     });
   /** So long that nothing more belongs to what was sent. */
   const pause = async (milliseconds = 2500) => {

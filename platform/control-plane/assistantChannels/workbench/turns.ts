@@ -102,12 +102,14 @@ export class MessageTurns {
   /** Ends the work on what was written before "Stop!". Returns whether there was any. What says more keeps its turn. */
   stopFor(stop: StoredMessage, open: readonly StoredMessage[]): boolean {
     const { plane, localeOf, append } = this.#setup;
-    const waiting = open.slice(0, open.indexOf(stop)).filter(({ state }) => state === "QUEUED");
+    const earlier = open.slice(0, open.indexOf(stop));
+    const waiting = earlier.filter(({ state }) => state === "QUEUED");
+    const orders = earlier.map(({ message }) => message.text);
     const atWork = open.find(({ state }) => state === "RUNNING" || state === "ASKING" || state === "ASKED");
     if (!atWork && waiting.length === 0) return false;
     plane.transaction(() => {
       for (const each of waiting) this.#journal.setState(each, "DONE");
-      if (stopsFirst(stop.message, [])) {
+      if (stopsFirst(stop.message, orders)) {
         if (atWork) plane.service(executionQueue).cancel(atWork.attemptId ?? "", STOPPED_FROM_PHONE);
         return;
       }
