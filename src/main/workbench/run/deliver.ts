@@ -87,12 +87,12 @@ export async function deliverToResident(
   const [previous, isAsSet] = await Promise.all([
     reloadForResume(engine, submission),
     // Only this session can resume such runs.
-    isLeaseLost || !isAlive(resident) || resident.handle.holdsPausedRuns || resident.handle.isAsSet(),
+    isLeaseLost || !isAlive(resident) || resident.handle.holdsPausedRuns || submission.isAsSet,
   ]);
   if (!isActive(engine, resident)) return undefined;
   if (isBusy(resident) && (resident.detached || !resident.closing || hasTurn(resident)))
     throw sessionRunning();
-  if (!isLeaseLost && isAsSet && isReusable(resident, submission, previous))
+  if (!isLeaseLost && isAsSet !== false && isReusable(resident, submission, previous))
     return continueResidentSession(engine, resident, submission, previous);
   await closeResidentSession(engine, resident);
   return undefined;

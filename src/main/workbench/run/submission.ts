@@ -67,6 +67,8 @@ export interface AcceptedRequest
   readonly directory: string;
   /** Fires on a stop or a quit. */
   readonly signal: AbortSignal;
+  /** Of a session that is open already: whether the workspace's settings are still those that it was opened with. */
+  readonly isAsSet: Promise<boolean> | undefined;
 }
 
 /** Everything that a turn needs. */

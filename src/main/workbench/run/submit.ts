@@ -88,7 +88,8 @@ export async function createSessionInternal(
   engine.opening.set(id, opening);
   const reservation: CloudReservation = {};
   try {
-    // Asks the control plane, while the directory is checked.
+    // Both ask the control plane, while the directory is checked.
+    const isAsSet = engine.active.get(id)?.handle.isAsSet();
     const requesterContext = resolveRequesterContext(
       engine,
       request.workspaceId,
@@ -105,6 +106,7 @@ export async function createSessionInternal(
       id,
       directory,
       signal,
+      isAsSet,
     };
     const record =
       (await answerCloudClarification(engine, accepted)) ??
