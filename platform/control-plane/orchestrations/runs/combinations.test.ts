@@ -853,6 +853,76 @@ const stories: Readonly<Record<string, Story>> = {
     values: { input: "500 to Bolt" },
     says: { Transfer: /500 to Bolt/, Finish: /Dear Ann[^]*Too dear/ },
   },
+  "who works before a loop's turn is judged, wherever in it, hears what was said of the last one": {
+    flow: ({ agent, model, approval }) => [
+      {
+        form,
+        until: [
+          "loop",
+          { loop_mode: "CONDITION", exit_expression: `${ref("rate", "structured_output.result")} == "pass"` },
+        ],
+        search: within("until", agent("Search")),
+        write: within("until", model(`Write on ${ref("form")}`)),
+        rate: within("until", model("Rate", rating)),
+        send: agent("Send"),
+        again: [
+          "loop",
+          { loop_mode: "CONDITION", exit_expression: `${ref("ok", "decision")} == "APPROVED"` },
+        ],
+        parts: within("again", loop(["tea", "milk"])),
+        tell: within("parts", agent("Tell of {{loop.item}}")),
+        ok: within("again", approval("Good?")),
+      },
+      [
+        ["form", "until"],
+        ["search", "write"],
+        ["write", "rate"],
+        ["until", "send"],
+        ["form", "again"],
+        ["parts", "ok"],
+      ],
+    ],
+    answers: {
+      Search: "Facts",
+      "Write on": ({ text }) => (/Dear Ann[^]*Too cold/.test(text) ? `${letter} Thank you!` : letter),
+      // "Result" and "summary" may also name what was to be written.
+      Rate: ({ text }) =>
+        JSON.stringify(
+          text.includes("Thank you!")
+            ? { result: "pass", summary: "Fine" }
+            : { result: "fail", summary: "Too cold" },
+        ),
+      "Tell of": ({ text }) => (text.includes("Too dear") ? "A cheap drink" : "A drink"),
+      "Good?": ({ text }) => (text.includes("cheap") ? {} : refused),
+    },
+    values: { input: "a farewell" },
+    says: { Send: /Dear Ann[^]*Thank you!$/ },
+  },
+  "what programs read of a row they read also behind a remark, and a loop that ends with a refusal says why":
+    {
+      flow: ({ approval }) => [
+        {
+          begin: ["start"],
+          rows: ["mock-data", { data: rows }],
+          each: loop(ref("rows")),
+          ok: within("each", approval("Pay?")),
+          again: loop(ref("each")),
+          pay: within("again", ["mock-data", { data: "To {{loop.item.customer}}" }]),
+          once: ["loop", { loop_mode: "CONDITION", exit_expression: "{{loop.index}} >= 0" }],
+          sure: within("once", approval("Sure?")),
+          say: ["output", { template: `${ref("again")}, ${ref("once")}` }],
+        },
+        [
+          ["begin", "rows"],
+          ["rows", "each"],
+          ["each", "again"],
+          ["again", "once"],
+          ["once", "say"],
+        ],
+      ],
+      answers: { "Pay?": "Fine", "Sure?": refused },
+      result: "To Acme\n\nTo Bolt\n\nTo Cord, 已拒绝: Too dear",
+    },
 };
 
 test.each(Object.entries(stories))(

@@ -8,7 +8,7 @@ import { todayIn } from "../../../models/today.ts";
 import { THOUGHT_TOKENS } from "../../../models/upstream/chat/chat.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { readGivenFiles } from "./files.ts";
-import { givenTexts, isNothing, materialTexts } from "./instructions.ts";
+import { attemptTexts, givenTexts, isNothing, materialTexts } from "./instructions.ts";
 import { offeringOf } from "./offeringOf.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 
@@ -27,11 +27,12 @@ function messagesOf(context: NodeContext, schema: unknown) {
   const isOpen = !isExpression(JSON.stringify(prompts));
   const material = isOpen ? [] : materialTexts(context, prompts, "models");
   const texts = givenTexts(context, "models").filter((text) => !failures.includes(text));
-  const asked = (material.length > 0 ? material : texts).join("\n\n");
+  const attempts = isOpen ? [] : attemptTexts(context, prompts, "models");
+  const asked = [...(material.length > 0 ? material : texts), ...attempts].join("\n\n");
   const hasQuestion = given.some(({ role }) => role === "user");
   const missing = missingFor("models");
   // Texts that name values say themselves what they are about. "Translate this letter" needs the letter.
-  const about = (isOpen || material.length > 0) && !isNothing(input) ? asked : "";
+  const about = (isOpen || material.length > 0) && !isNothing(input) ? asked : attempts.join("\n\n");
   // Where nothing came in, as from a form with fields alone, the prompt is the question.
   let question = hasQuestion ? about : asked || system || textFor("models", input);
   const last = given.at(-1);

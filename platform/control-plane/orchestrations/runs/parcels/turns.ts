@@ -9,10 +9,11 @@ import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Frame, RunSituation } from "../context.ts";
-import { filesIn } from "./handingOn.ts";
+import { filesIn, triedBefore, withoutAttempts } from "./handingOn.ts";
 import { cameTo, ENTRIES, frameWith, givenBy, handedOn, started } from "./incoming.ts";
 import {
   ATTEMPT,
+  attemptsIn,
   distinct,
   filesBehind,
   filesFor,
@@ -23,6 +24,7 @@ import {
   FOR_WORK,
   packed,
   saidIn,
+  triedWith,
   withAbout,
   type Parcel,
 } from "./parcels.ts";
@@ -39,7 +41,7 @@ export function turnsOf(
   loop: GraphNode,
   items: readonly unknown[] | undefined,
 ): (index: number, last: Parcel | undefined) => readonly Parcel[] {
-  const { parcels: came } = cameTo(situation, frame, loop);
+  const came = triedBefore(situation, frame, loop, cameTo(situation, frame, loop).parcels);
   // One that goes on until something holds works on what came to it, and gets better by what was said last time.
   if (!items)
     return (_index, last) =>
@@ -54,15 +56,23 @@ export function turnsOf(
   const { parts } =
     [...given, ...came].find((each) => each.parts && isDeepStrictEqual(listIn(each.value), items)) ?? {};
   const around = filesBehind(FOR_WORK, came);
-  const about = isChosen(situation, loop, given, items) ? materialIn(situation, frame, came, items) : [];
+  const attempts = attemptsIn(came);
+  const about = [
+    ...(isChosen(situation, loop, given, items)
+      ? materialIn(situation, frame, withoutAttempts(came), items)
+      : []),
+    ...attempts,
+  ];
   return (index) => {
     const value = items[index];
     const own = filesIn(situation, value);
     const files = own.length > 0 ? forAll(own) : around;
     // Of a colleague, the others read the name.
     const text = isRecord(value) ? memberNames(value) : undefined;
-    const known = { ...(about.length > 0 && { about }), ...(text !== undefined && { text, shown: text }) };
-    return [{ files, ...known, ...parts?.[index], madeBy: loop.id, value }];
+    const known = text === undefined ? {} : { text, shown: text };
+    const part = parts?.[index];
+    const all = [...(part?.about ?? about), ...(part?.about ? attempts : [])];
+    return [{ files, ...known, ...part, ...(all.length > 0 && { about: all }), madeBy: loop.id, value }];
   };
 }
 
@@ -136,11 +146,7 @@ function withAttempt(situation: RunSituation, parcel: Parcel, last: Parcel): Par
     madeBy: ATTEMPT,
     value: joinTexts(situation.content, [label, ...filled]),
   };
-  const tried = Object.entries(last.files).filter(([, need]) => need !== FOR_NOBODY);
-  return {
-    files: filesBehind(FOR_ALL, [parcel, { files: Object.fromEntries(tried) }]),
-    about: [...(parcel.about ?? []), { ...attempt, need: FOR_ALL }],
-  };
+  return triedWith(parcel, [{ ...attempt, need: FOR_ALL }]);
 }
 
 /** What a loop's turn or a flow ends with. `states`: the steps that give something, none where all of it is left out. */
