@@ -375,6 +375,12 @@ export const autoApprovalMessages = defineMessages({
     "判断するエージェントを利用できません",
     "판단할 에이전트를 사용할 수 없습니다",
   ],
+  "autoApproval.standsStill": [
+    "“{name}”的自动审批已停止",
+    "Automatic approval in {name} has stopped",
+    "{name} の自動承認が停止しています",
+    "{name}의 자동 승인이 중지되었습니다",
+  ],
   "autoApproval.unavailableSession": [
     "请先登录这个系统",
     "Sign in to the system first",

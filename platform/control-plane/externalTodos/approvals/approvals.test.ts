@@ -11,7 +11,7 @@ import { createTranslator } from "@corvane/localization";
 import { fetchNewTodos } from "../fetching.ts";
 import { startOfficeWorkspace } from "../testing/office.ts";
 import { storeTodos } from "../todos.ts";
-import { copyNamedAgents, settleUnknownRuns } from "./autoApprovals.ts";
+import { copyNamedAgents, scanDue, settleUnknownRuns } from "./autoApprovals.ts";
 import { renewFormlessQuestions, settleInterruptedRuns } from "./runs.ts";
 
 const requirement = (id: string, change: Partial<AutoApprovalRequirement>): AutoApprovalRequirement => ({
@@ -430,4 +430,32 @@ test("who edits the judging agent changes no judgment before an administrator ha
   expect(audited.map(({ changes }) => JSON.parse(String(changes)) as unknown).at(-2)).toEqual([
     { what: "instructions", before: "Everything holds.", after: "Nothing holds." },
   ]);
+});
+
+test("whoever counts on automatic approval hears once that their login has ended", async () => {
+  const { plane, api, applicationId, member, shareLogin, wait } = await start(
+    [entry("32", [shortLeave])],
+    [],
+  );
+  await api.scanAutoApprovalV1(applicationId);
+  const desktop = await shareLogin("1001");
+  const { signal } = new AbortController();
+  const notices = () =>
+    plane.sql.all`SELECT title, body, read FROM notifications WHERE occasion GLOB 'auto-approval-stopped:*'`;
+  const scanLater = async () => {
+    wait(31 * 60_000);
+    await scanDue(plane, signal);
+  };
+  await scanLater();
+  expect(notices()).toEqual([]);
+  plane.sql.run`CREATE TABLE earlier_logins AS SELECT * FROM kelt_sessions`;
+  await desktop.revoke(member);
+  await fetchNewTodos(plane);
+  await scanLater();
+  await scanLater();
+  expect(notices()).toMatchObject([{ title: "“Kelt”的自动审批已停止", body: "请先登录这个系统", read: 0 }]);
+  // Their desktop shares one again.
+  plane.sql.run`INSERT INTO kelt_sessions SELECT * FROM earlier_logins`;
+  await scanLater();
+  expect(notices()).toMatchObject([{ read: 1 }]);
 });

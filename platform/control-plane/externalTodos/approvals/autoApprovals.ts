@@ -10,6 +10,7 @@ import type {
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { changedItems, changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
+import { unavailableMessage } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
 import { ruleText } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import { localeOf } from "../../account/profile.ts";
 import { findWorker } from "../../agents/services.ts";
@@ -22,6 +23,7 @@ import {
   type ControlPlane,
   type WorkspaceCaller,
 } from "../../module.ts";
+import { notifier } from "../../notifications/services.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { field } from "../../storage/records.ts";
@@ -252,8 +254,30 @@ export async function settleUnknownRuns(plane: ControlPlane, signal: AbortSignal
   }
 }
 
+/** Whoever counts on it doesn't look at the page that says so. They hear of it once, until it has gone on. */
+function tellOfStandstill(plane: ControlPlane, caller: WorkspaceCaller, settings: StoredSettings): void {
+  const { id, workspaceId, actorId, applicationId, lastScan } = settings;
+  const application = applicationTable.find(plane, caller, applicationId);
+  // What has never begun is being set up.
+  if (!application || !lastScan) return;
+  const key = `auto-approval-stopped:${id}:${lastScan.finishedAt}`;
+  const reason = unavailableReason(plane, caller, application);
+  if (!reason) return plane.service(notifier).complete(workspaceId, key);
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [actorId],
+    kind: "INTEGRATION",
+    source: "INTEGRATION",
+    always: true,
+    title: (translate) => translate("autoApproval.standsStill", { name: application.systemName }),
+    body: (translate) => translate(unavailableMessage(reason)),
+    target: { type: "EXTERNAL_TODO", id: applicationId },
+    key,
+  });
+}
+
 /** Members' scans that are due, one after another. */
-async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> {
+export async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> {
   const due = plane.sql.all`SELECT data FROM auto_approval_settings
     WHERE data ->> '$.enabled' = 1 AND ifnull(data ->> '$.nextScanAt', 0) <= ${plane.now()}`;
   for (const { data } of due) {
@@ -269,6 +293,7 @@ async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> 
     );
     try {
       const caller = memberAt(plane, settings, signal);
+      plane.transaction(() => tellOfStandstill(plane, caller, settings));
       if (readKeltSession(plane, caller, applicationId) !== undefined) await scan(plane, caller, settings);
     } catch (failure) {
       report("A member's to-dos were not scanned.", failure);
