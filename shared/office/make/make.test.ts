@@ -1,3 +1,4 @@
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { expect, test } from "vitest";
 import { documentText } from "../text/documentText.ts";
 import { openParts } from "../text/parts.ts";
@@ -273,6 +274,37 @@ test("sheets are named by headings, as far as Excel takes the names", async () =
   expect(await documentText(bytes, ".xlsx")).toBe(
     "## Sheet: a b  2026\nA1: 1\n## Sheet: A B  2026 2\nA1: Note\n",
   );
+});
+
+test("a letter has its date on the right, its title in the middle and no tags", async () => {
+  const bytes = await wordFromMarkdown(
+    `<div align="center">
+
+# Notice
+
+</div>
+
+<p style="text-align: right">Acme<br>
+3 May</p>
+
+Pay by <span style="color:red"><b>Friday</b></span>, <mark>in full</mark>
+
+<div style="page-break-before: always">Page 2</div>`,
+  );
+  expect(await documentText(bytes, ".docx")).toBe(
+    "# Notice\n\nAcme\n3 May\n\nPay by Friday, in full\n\nPage 2",
+  );
+  const body = [...openZip(bytes)].find(({ name }) => name === "word/document.xml");
+  const xml = new TextDecoder().decode(await body?.read(1e6));
+  const looks = xml.match(/<w:(?:jc|color|highlight|br)\b[^<>]*>/g);
+  expect(looks).toEqual([
+    '<w:jc w:val="center"/>',
+    '<w:jc w:val="right"/>',
+    "<w:br/>",
+    '<w:color w:val="FF0000"/>',
+    '<w:highlight w:val="yellow"/>',
+    '<w:br w:type="page"/>',
+  ]);
 });
 
 test("a Word file has the text's headings, lists and tables", async () => {

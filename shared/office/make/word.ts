@@ -8,6 +8,7 @@ import {
   ExternalHyperlink,
   LevelFormat,
   Packer,
+  PageBreak,
   Paragraph,
   ShadingType,
   Table,
@@ -19,7 +20,15 @@ import {
   type IRunOptions,
   type ParagraphChild,
 } from "docx";
-import type { Heading, List, ListItem, PhrasingContent, RootContent, Table as MarkdownTable } from "mdast";
+import type {
+  Heading,
+  Html,
+  List,
+  ListItem,
+  PhrasingContent,
+  RootContent,
+  Table as MarkdownTable,
+} from "mdast";
 
 const HEADINGS = ["Heading1", "Heading2", "Heading3", "Heading4", "Heading5", "Heading6"] as const;
 const TEXT_FONT = { ascii: "Calibri", hAnsi: "Calibri", eastAsia: "Microsoft YaHei" };
@@ -35,6 +44,26 @@ const headingOf = ({ depth }: Heading) => HEADINGS[depth - 1] ?? "Heading6";
 const breaksOf = (text: string, style: IRunOptions): TextRun[] =>
   text.split("\n").map((line, at) => new TextRun({ ...style, text: line, ...(at > 0 && { break: 1 }) }));
 
+const COLORS = new Map(
+  Object.entries({
+    black: "000000",
+    white: "FFFFFF",
+    red: "FF0000",
+    green: "008000",
+    blue: "0000FF",
+    yellow: "FFFF00",
+    orange: "FFA500",
+    purple: "800080",
+    gray: "808080",
+    grey: "808080",
+  }),
+);
+
+function hexOf(color = ""): string | undefined {
+  const [, short, long] = /^#(?:([\da-f]{3})|([\da-f]{6}))$/i.exec(color) ?? [];
+  return long ?? short?.replace(/./g, "$&$&") ?? COLORS.get(color.toLowerCase());
+}
+
 /** What Markdown has no signs for is written as HTML, as in "m<sup>2</sup>". */
 const LOOKS = new Map<string, IRunOptions>([
   ["b", { bold: true }],
@@ -44,17 +73,52 @@ const LOOKS = new Map<string, IRunOptions>([
   ["sub", { subScript: true }],
   ["sup", { superScript: true }],
   ["u", { underline: {} }],
+  ["mark", { highlight: "yellow" }],
 ]);
 
+function lookOf(tag: string, name: string): IRunOptions | undefined {
+  if (!/^(?:font|span)$/.test(name)) return tag === `<${name}>` ? LOOKS.get(name) : undefined;
+  const [, color] = /[\s;"']color\s*[:=]\s*["']?(#?\w+)/i.exec(tag) ?? [];
+  const [, fill] = /[\s;"']background(?:-color)?\s*:\s*(#?\w+)/i.exec(tag) ?? [];
+  const [colorHex, fillHex] = [hexOf(color), hexOf(fill)];
+  if (!colorHex && !fillHex) return undefined;
+  return {
+    ...(colorHex && { color: colorHex }),
+    ...(fillHex && { shading: { type: ShadingType.CLEAR, fill: fillHex } }),
+  };
+}
+
+/** Of letters, which have their date on the right, and of notices, with their title in the middle. */
+const PLACING_TAG = /<(\/?)(center|div|h[1-6]|p)\b([^<>]*)>/gi;
+const PLACES = new Map([
+  ["center", AlignmentType.CENTER],
+  ["justify", AlignmentType.JUSTIFIED],
+  ["left", AlignmentType.LEFT],
+  ["right", AlignmentType.RIGHT],
+]);
+const PAGE_BREAK = /^<\w+\b[^<>]*\b(?:page-)?break-(after|before)\s*:\s*(?:always|page)/i;
+
+function placeOf(name: string, attributes: string) {
+  const [, place = name] = /\balign\s*[:=]\s*["']?(\w+)/i.exec(attributes) ?? [];
+  return PLACES.get(place.toLowerCase());
+}
+
+const BREAK = /^<br\s*\/?>$/i;
+
 function runsOf(nodes: readonly PhrasingContent[], given: IRunOptions = {}): ParagraphChild[] {
-  let [style, closing] = [given, ""];
+  const open: { readonly end: string; readonly style: IRunOptions }[] = [];
   return nodes.flatMap((node, at): ParagraphChild[] => {
+    const { style, end: closing } = open.at(-1) ?? { style: given, end: "" };
     if (node.type === "html") {
-      const [, name = ""] = /^<(\w+)>$/.exec(node.value) ?? [];
-      const [look, end] = [LOOKS.get(name), `</${name}>`];
+      const [, name = ""] = /^<(\w+)\b[^<>]*>$/.exec(node.value) ?? [];
+      const [look, end] = [lookOf(node.value, name), `</${name}>`];
       const isClosed = nodes.some((each, index) => index > at && each.type === "html" && each.value === end);
-      if (closing ? node.value === closing : look && isClosed) {
-        [style, closing] = closing ? [given, ""] : [{ ...given, ...look }, end];
+      if (node.value === closing) {
+        open.pop();
+        return [];
+      }
+      if (look && isClosed) {
+        open.push({ end, style: { ...style, ...look } });
         return [];
       }
     }
@@ -62,11 +126,13 @@ function runsOf(nodes: readonly PhrasingContent[], given: IRunOptions = {}): Par
       case "text":
         return [new TextRun({ ...style, text: node.value.replaceAll("\n", " ") })];
       case "html":
-        return /^<br\s*\/?>$/i.test(node.value)
+        return BREAK.test(node.value)
           ? [new TextRun({ break: 1 })]
           : [new TextRun({ ...style, text: node.value })];
-      case "break":
-        return [new TextRun({ break: 1 })];
+      case "break": {
+        const before = nodes[at - 1];
+        return before?.type === "html" && BREAK.test(before.value) ? [] : [new TextRun({ break: 1 })];
+      }
       case "strong":
         return runsOf(node.children, { ...style, bold: true });
       case "emphasis":
@@ -136,11 +202,59 @@ function blocksOfItem(item: ListItem, markdown: string): ListItem["children"] {
 
 /** Lays Markdown out as a Word document, with real headings, lists and tables. */
 export function wordFromMarkdown(written: string): Promise<Uint8Array> {
-  const markdown = withCellCode(written);
+  let markdown = withCellCode(written);
   /** Each numbered list counts by itself, from its own first number, and once more where it leaves some out. */
   const starts: { readonly start: number; readonly sign: string }[] = [];
 
   const spaced = { spacing: { after: 120 } };
+  /** The tags around what comes next, with where that stands. */
+  const around: { readonly name: string; readonly alignment: IParagraphOptions["alignment"] }[] = [];
+  const placed = () => {
+    const alignment = around.at(-1)?.alignment;
+    return alignment && { alignment };
+  };
+
+  function blocksOfText(text: string): (Paragraph | Table)[] {
+    const outer = markdown;
+    markdown = text;
+    const blocks = parseMarkdown(text).children.flatMap((node) => blocksOf(node));
+    markdown = outer;
+    return blocks;
+  }
+
+  function blocksOfHtml({ value, position }: Html): (Paragraph | Table)[] {
+    if (value.startsWith("<!--")) return [];
+    const [, side] = PAGE_BREAK.exec(value) ?? [];
+    const isLine = /^<hr\b/i.test(value);
+    if (side) {
+      const plain = value.replace(/\bstyle\s*=\s*(["'])[^]*?\1/i, "");
+      const blocks = isLine ? [] : blocksOfHtml({ type: "html", value: plain, position });
+      const pageBreak = new Paragraph({ children: [new PageBreak()] });
+      return side === "after" ? [...blocks, pageBreak] : [pageBreak, ...blocks];
+    }
+    if (isLine) return blocksOfText("---");
+    if (value.search(PLACING_TAG) !== 0) return [new Paragraph({ ...spaced, children: breaksOf(value, {}) })];
+    const blocks: (Paragraph | Table)[] = [];
+    let [from, marks] = [0, ""];
+    const readTo = (end: number) => {
+      const text = value.slice(from, end).replaceAll("&nbsp;", " ").trim();
+      if (text) blocks.push(...blocksOfText(marks + text));
+    };
+    for (const { 0: tag, 1: slash, 2: given = "", 3: attributes = "", index } of value.matchAll(
+      PLACING_TAG,
+    )) {
+      readTo(index);
+      from = index + tag.length;
+      const name = given.toLowerCase();
+      marks = !slash && /^h\d/.test(name) ? `${"#".repeat(Number(name[1]))} ` : "";
+      const isClosed = markdown.toLowerCase().includes(`</${name}>`, (position?.start.offset ?? 0) + from);
+      if (!slash && isClosed)
+        around.push({ name, alignment: placeOf(name, attributes) ?? around.at(-1)?.alignment });
+      else if (slash && around.at(-1)?.name === name) around.pop();
+    }
+    readTo(value.length);
+    return blocks;
+  }
 
   function listBlocks({ ordered, start, children, position }: List, level: number): (Paragraph | Table)[] {
     const [, sign = "."] = /^\d+([.)])/.exec(markdown.slice(position?.start.offset).slice(0, 12)) ?? [];
@@ -172,9 +286,9 @@ export function wordFromMarkdown(written: string): Promise<Uint8Array> {
   function blocksOf(node: RootContent, level = 0): (Paragraph | Table)[] {
     const indent = level > 0 && { indent: { left: INDENT * (level + 1) } };
     if (node.type === "heading")
-      return [new Paragraph({ heading: headingOf(node), children: runsOf(node.children) })];
+      return [new Paragraph({ ...placed(), heading: headingOf(node), children: runsOf(node.children) })];
     if (node.type === "paragraph")
-      return [new Paragraph({ ...spaced, ...indent, children: runsOf(node.children) })];
+      return [new Paragraph({ ...spaced, ...indent, ...placed(), children: runsOf(node.children) })];
     if (node.type === "list") return listBlocks(node, level);
     // Word joins tables that follow each other.
     if (node.type === "table") return [tableOf(node), new Paragraph({ spacing: { after: 0 } })];
@@ -200,12 +314,10 @@ export function wordFromMarkdown(written: string): Promise<Uint8Array> {
       if (/^_{5}/.test(line)) return [new Paragraph({ ...indent, text: line })];
       return [new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: LINE } } })];
     }
-    if (node.type === "html" && !node.value.startsWith("<!--"))
-      return [new Paragraph({ ...spaced, children: breaksOf(node.value, {}) })];
-    return [];
+    return node.type === "html" ? blocksOfHtml(node) : [];
   }
 
-  const children = parseMarkdown(markdown).children.flatMap((node) => blocksOf(node));
+  const children = blocksOfText(markdown);
   const levels = (format: "bullet" | "decimal", start = 1, sign = ".") =>
     Array.from({ length: MAX_LEVEL + 1 }, (_, level) => ({
       level,

@@ -143,13 +143,20 @@ interface WrittenDocument {
   readonly decimals?: "." | "," | undefined;
 }
 
+/** What the file has otherwise than its writer may expect. */
+const AS_WRITTEN: readonly (readonly [RegExp, string])[] = [
+  [/!\[[^\]]*\]\(/, " Its pictures are left out."],
+  [/^ {0,3}<(?:ol|table|ul)\b/im, " HTML tables and lists stand there as text: write them in Markdown."],
+  [/\\(?:d?frac|sqrt|times)\b/, " LaTeX stands there as text: write formulas with signs such as x² and √."],
+];
+
 /** The file's bytes, and what the model should know of them. */
 export async function makeDocument({ path: given, content, decimals }: WrittenDocument, signal: AbortSignal) {
   const extension = MADE.find((each) => each === path.extname(given).toLowerCase());
   if (!extension) throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
   const { bytes, remark } = await runOfficeJob("make", [content, extension, decimals], signal);
-  const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
-  return { bytes, remark: leftOut + remark };
+  const remarks = AS_WRITTEN.flatMap(([pattern, told]) => (pattern.test(content) ? told : []));
+  return { bytes, remark: remarks.join("") + remark };
 }
 
 export const writeDocument = defineTool({
