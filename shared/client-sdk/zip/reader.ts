@@ -61,6 +61,27 @@ async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
   }
 }
 
+/** What Explorer writes for letters in Western Europe, from 0x80 on, from 0xA0 on, and 0xE1. */
+const [DOS_LETTERS, MORE_DOS_LETTERS] = ["ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø", "áíóúñÑ"];
+/** They stand by themselves, but for the "öß" in "Größe". Other bytes, or the same at every other place, are of East Asia. */
+const IS_DOS_NAME =
+  /^(?!.*([\x83\xA4\xA5]).\1)(?:[\0-\x7F]|(?<![\x80-\xFF])[\x80-\x9D\xA0-\xA5](?![\x80-\xE0\xE2-\xFF])|\xE1(?![\x80-\xFF]))*$/s;
+
+/** Not TextDecoder: its "latin1" is Windows-1252. */
+const asStored = (name: Uint8Array) => Array.from(name, (byte) => String.fromCharCode(byte)).join("");
+
+/** A name without the flag for UTF-8: Finder writes that anyway, and Explorer what the computer's language had before. */
+export function decodeEntryName(name: Uint8Array): string {
+  const stored = asStored(name);
+  const text = IS_DOS_NAME.test(stored)
+    ? stored.replace(/[\x80-\xFF]/g, (letter) => {
+        const code = letter.charCodeAt(0);
+        return DOS_LETTERS[code - 0x80] ?? MORE_DOS_LETTERS[code - 0xa0] ?? "ß";
+      })
+    : decodeText(name);
+  return text.replaceAll("\\", "/");
+}
+
 export class ZipEntry {
   /** With "/" as the separator; a directory's ends in one. */
   readonly name: string;
@@ -76,12 +97,8 @@ export class ZipEntry {
     this.#header = header;
     this.size = header.getUint32(24, true);
     const isUtf8 = (header.getUint16(8, true) & UTF8_FLAG) !== 0;
-    // Not TextDecoder: its "latin1" is Windows-1252.
-    this.rawName = isUtf8
-      ? new TextDecoder().decode(name)
-      : Array.from(name, (byte) => String.fromCharCode(byte)).join("");
-    // Finder writes UTF-8 without the flag, and Explorer what the computer's language had before.
-    this.name = (isUtf8 ? this.rawName : decodeText(name)).replaceAll("\\", "/");
+    this.rawName = isUtf8 ? new TextDecoder().decode(name) : asStored(name);
+    this.name = isUtf8 ? this.rawName.replaceAll("\\", "/") : decodeEntryName(name);
   }
 
   get isDirectory(): boolean {

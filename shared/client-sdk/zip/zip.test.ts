@@ -38,6 +38,8 @@ test.each([
   ["é.txt", "e92e747874"],
   ["模板.txt", "e6a8a1e69dbf2e747874"],
   ["模板.txt", "c4a3b0e52e747874"],
+  ["Größe.txt", "477294e1652e747874"],
+  ["テスト", "836583588367"],
 ])("a name without the UTF-8 flag is read in the encoding that it has: %s, %s", async (name, bytes) => {
   const archive = Buffer.from(await writeZip([{ name: "x".repeat(bytes.length / 2), content: "" }]));
   const header = archive.subarray(archive.readUInt32LE(findZipEnd(archive) + 16));

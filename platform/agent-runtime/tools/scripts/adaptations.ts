@@ -70,8 +70,12 @@ export const ADAPTATIONS = {
       async writeFile({ fileName = "slides.pptx" } = {}) { out[fileName] = await this.write(); return fileName; }
     };
   }`,
+  zip: String.raw`{
+    const { unzipSync } = fflate;
+    fflate.unzipSync = (bytes, settings) => unzipSync(bytes, { filenameDecoder: archivedName, ...settings });
+  }`,
   xlsx: String.raw`{
-    const { read, utils } = XLSX;
+    const { read, utils, write } = XLSX;
     const [ZIP, COMPOUND] = [0x50, 0xd0];
     const days = (date) => Date.UTC(...date) / 86400000 + 25569;
     // It would take "1,10" for 110, "Müller" for "MÃ¼ller", and the zeros off a postcode.
@@ -87,7 +91,8 @@ export const ADAPTATIONS = {
     XLSX.read = (data, settings = {}) => {
       const isText = typeof data === "string" ? settings.type === "string" : ArrayBuffer.isView(data) && data[0] !== ZIP && data[0] !== COMPOUND && !data.includes(0);
       const source = isText && typeof data !== "string" ? decode(data) : data;
-      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) return read(source, isText ? { ...settings, type: "string" } : settings);
+      // Without their formats, the days of a workbook are numbers such as 46027 in whatever is made of it.
+      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) return read(source, { cellNF: true, ...settings, ...(isText && { type: "string" }) });
       const book = /^\s*</.test(source)
         ? read(source, { ...settings, type: "string", raw: true })
         : utils.book_new(utils.aoa_to_sheet(JSON.parse(readRows(source))), "Sheet1");
@@ -95,6 +100,31 @@ export const ADAPTATIONS = {
       return book;
     };
     XLSX.readFile = (name, settings) => XLSX.read(given(name), settings);
+    const widthOf = (text) => String(text).length + (String(text).match(/[\u1100-\uffef]/g) ?? []).length;
+    // In columns that are too narrow, days and amounts show as "####".
+    const columnsOf = (sheet) => {
+      const rows = sheet["!ref"] ? utils.sheet_to_json(sheet, { header: 1, raw: false, defval: "" }).slice(0, 1000) : [];
+      const widths = [];
+      // A title by itself goes on into the cells beside it.
+      for (const row of rows.filter((cells) => cells.filter((text) => text !== "").length > 1))
+        row.forEach((text, at) => { widths[at] = Math.max(widths[at] ?? 8, Math.min(60, widthOf(text))); });
+      return Array.from(widths, (width = 8) => ({ wch: width + 2 }));
+    };
+    const looksOf = (sheet) => Object.entries(sheet).flatMap(([name, cell]) => {
+      const { font, fill, border, alignment } = cell?.s ?? {};
+      return font || fill || border || alignment ? [[name, { font, fill, border, alignment }]] : [];
+    });
+    XLSX.write = (book, settings = {}) => {
+      const { bookType = "xlsx", type } = settings;
+      const sheets = book.SheetNames.map((name) => book.Sheets[name]);
+      if (!["xlsx", "xlsm"].includes(bookType)) return write(book, settings);
+      for (const sheet of sheets) sheet["!cols"] ??= columnsOf(sheet);
+      const looks = sheets.map(looksOf);
+      if (!["array", "base64", "buffer"].includes(type) || looks.flat().length === 0) return write(book, settings);
+      const bytes = new Uint8Array(paint(write(book, { ...settings, type: "array" }), JSON.stringify(looks)));
+      return type === "base64" ? bytes.toBase64() : bytes;
+    };
+    XLSX.writeXLSX = (book, settings) => XLSX.write(book, { ...settings, bookType: "xlsx" });
     XLSX.writeFile = (book, name, settings) => {
       out[name] = XLSX.write(book, { bookType: name.split(".").pop().toLowerCase(), ...settings, type: "array" });
     };

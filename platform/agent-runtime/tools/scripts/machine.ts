@@ -1,11 +1,13 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
+import { decodeEntryName } from "@corvane/client-sdk/zip/reader.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
+import { withLooks, type SheetLooks } from "./cellLooks.ts";
 import { SURROUNDINGS } from "./surroundings.ts";
 
 const MEMORY_LIMIT_BYTES = 1 << 30;
@@ -32,7 +34,7 @@ const LIBRARIES: Readonly<Record<string, Library>> = {
     adaptation: ADAPTATIONS.Slides,
   },
   xlsx: { files: () => [fileOf("@e965/xlsx/dist/xlsx.full.min.js")], adaptation: ADAPTATIONS.xlsx },
-  zip: { files: () => [fileOf("fflate", "../umd/index.js")] },
+  zip: { files: () => [fileOf("fflate", "../umd/index.js")], adaptation: ADAPTATIONS.zip },
 };
 
 function localize(method: string, value: string | number, settings: string, other: string): string | number {
@@ -46,6 +48,11 @@ function localize(method: string, value: string | number, settings: string, othe
     ? date.toLocaleTimeString(...chosen)
     : date.toLocaleString(...chosen);
 }
+
+const paint = (workbook: ArrayBuffer, looks: string): Uint8Array =>
+  withLooks(new Uint8Array(workbook), JSON.parse(looks) as SheetLooks);
+
+const archivedName = (bytes: Uint8Array): string => decodeEntryName(new Uint8Array(bytes));
 
 const readRows = (list: string): string => JSON.stringify(parseCsv(list));
 
@@ -123,7 +130,16 @@ export async function runInMachine(
     for (const file of library?.files() ?? []) run(readFileSync(file, "utf8"), name).dispose();
     run(library?.adaptation ?? "", name).dispose();
   };
-  for (const [name, call] of Object.entries({ decode, load, localize, print, readRows, readValues })) {
+  for (const [name, call] of Object.entries({
+    archivedName,
+    decode,
+    load,
+    localize,
+    paint,
+    print,
+    readRows,
+    readValues,
+  })) {
     const answer = call as (...values: unknown[]) => unknown;
     const handle = machine.newFunction(name, (...values) =>
       machine.hostToHandle(answer(...values.map((value) => machine.dump(value)))),

@@ -2,9 +2,11 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { createCanvas } from "@napi-rs/canvas";
+import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { askedText, startConversation } from "../../testing/conversation.ts";
 
@@ -96,6 +98,44 @@ test("a script reads a list's amounts, codes and days as people do, and finds no
   ]);
   const workbook = await runOfficeJob("text", [await readFile(path.join(cwd, "orders.xlsx")), ".xlsx"]);
   expect(workbook).toContain("A3: Öz | B3: 1,234.50 | C3: 00001 | D3: ");
+});
+
+test("what a script makes of a workbook keeps its days, has the colours that it gives, and a ZIP its names", async () => {
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      run(
+        `const { Sheets } = xlsx.read(files["due.xlsx"]), rows = xlsx.utils.sheet_to_json(Sheets.Due);
+         const sheet = xlsx.utils.json_to_sheet(rows), book = xlsx.utils.book_new(sheet, "Late");
+         sheet.B2.s = { font: { bold: true }, fill: { fgColor: { rgb: "FFFF00" } } };
+         xlsx.writeFile(book, "late.xlsx");
+         console.log(Object.keys(zip.unzipSync(files["old.zip"])));`,
+        "due.xlsx",
+        "old.zip",
+      ),
+      "Done.",
+    ],
+    { environment: { TZ: "America/New_York" } },
+  );
+  const due = new ExcelJS.Workbook();
+  due.addWorksheet("Due").addRows([
+    ["Customer", "Due"],
+    ["Müller", new Date("2026-01-05")],
+  ]);
+  await due.xlsx.writeFile(path.join(cwd, "due.xlsx"));
+  const archive = Buffer.from(await writeZip([{ name: "xxxx.txt", content: "" }]));
+  const name = await encodeStored("合同.txt", "gb18030");
+  await writeFile(
+    path.join(cwd, "old.zip"),
+    Buffer.from(archive.toString("latin1").replaceAll("xxxx.txt", name.toString("latin1")), "latin1"),
+  );
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual(['["合同.txt"]\nlate.xlsx is written.']);
+  const late = new ExcelJS.Workbook();
+  await late.xlsx.readFile(path.join(cwd, "late.xlsx"));
+  const { value, font, fill } = late.worksheets[0]!.getCell("B2");
+  expect(value).toEqual(new Date("2026-01-05"));
+  expect(font.bold).toBe(true);
+  expect(fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
 });
 
 test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
