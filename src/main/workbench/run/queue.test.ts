@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { WorkbenchFollowupDecision } from "@corvane/client-sdk/workbench/followups.ts";
 import { isWorkbenchHistoryDeltaNotification } from "../../../shared/workbench/notifications.ts";
-import { chunk, createWorkbench, lines } from "../testing/workbench.ts";
+import { asOwner, chunk, createWorkbench, lines, place } from "../testing/workbench.ts";
 
 const said = (history: Parameters<typeof lines>[0]) =>
   lines(history).filter((line) => line.includes("-message"));
@@ -193,6 +193,16 @@ test("a queued message runs with the approval policy that was chosen while it wa
   turn.end();
   expect((await w.prompts.next()).options.approval).toBe("always");
   expect(w.saved.get("s1")?.approvalPolicy).toBe("always");
+});
+
+test("“Try again” after a restart asks for permission as was chosen in between", async () => {
+  const before = createWorkbench();
+  (await before.start({ approvalPolicy: "never" })).fail(new Error("ACP_AGENT_FAILED"));
+  await before.until("failed");
+  const w = createWorkbench(new Map(before.saved));
+  await w.workbench.updateApprovalPolicy("s1", "always");
+  await asOwner(() => w.workbench.recover({ ...place, sessionId: "s1" }));
+  expect((await w.prompts.next()).options.approval).toBe("always");
 });
 
 async function followUp(

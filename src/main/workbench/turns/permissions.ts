@@ -128,6 +128,21 @@ function chooseForQueue(
     );
 }
 
+/** A conversation at rest, as after a restart, goes on with it. */
+async function chooseForNext(
+  engine: WorkbenchEngine,
+  sessionId: string,
+  approvalPolicy: WorkbenchApprovalPolicy,
+): Promise<StoredWorkbenchSession> {
+  const { head } = await engine.records.require(sessionId);
+  if (head.remoteRecord) throw sessionNotRunning();
+  const session = await engine.records.mutate(head, () => ({
+    fields: { ...chosenPolicy(approvalPolicy), updatedAt: engine.now() },
+  }));
+  await engine.records.writes.flush(sessionId);
+  return session.snapshot();
+}
+
 /** Updates of one session reach the runtime in the order in which they were requested. */
 export async function updateApprovalPolicy(
   engine: WorkbenchEngine,
@@ -136,8 +151,9 @@ export async function updateApprovalPolicy(
 ): Promise<StoredWorkbenchSession> {
   requireSessionId(sessionId);
   const approvalPolicy = requireWorkbenchApprovalPolicy(policy);
+  await engine.opening.get(sessionId)?.done;
   const resident = engine.active.get(sessionId);
-  if (!resident) throw sessionNotRunning();
+  if (!resident) return chooseForNext(engine, sessionId, approvalPolicy);
   const requireOpen = () => {
     if (!isActive(engine, resident) || resident.closing) throw sessionNotRunning();
   };
