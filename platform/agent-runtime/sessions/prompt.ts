@@ -157,7 +157,7 @@ export function readPrompt(params: ValueRecord): Prompt {
 }
 
 /** Their names can hold spaces, so the model reads them from the message. */
-const LIBRARY_SKILL_COMMAND = new RegExp(String.raw`${COMMAND_START}/(?:personal|workspace):\S`);
+export const LIBRARY_SKILL_COMMAND = new RegExp(String.raw`${COMMAND_START}/(?:personal|workspace):\S`);
 const READ_CHOSEN_SKILLS =
   "With /personal:NAME or /workspace:NAME the user chose a skill. Read it with skill_read first, and follow it.";
 

@@ -73,3 +73,45 @@ test("whoever reads a skill's instructions hears of its other files, but for tho
     ),
   ]);
 });
+
+test("an agent that the user gives a skill along with its task can read that one, and no other", async () => {
+  const skills = ["offers", "minutes"].map((name, index) => ({
+    id: `0193f6d2-0000-7000-8000-00000000000${index}`,
+    layer: "workspace",
+    name,
+    description: "",
+    version: 1,
+  }));
+  const [offers] = skills;
+  const content = "End with our greeting.";
+  const { length } = content;
+  const chunk = {
+    ...offers,
+    resource: "SKILL.md",
+    content,
+    offset: 0,
+    returnedChars: length,
+    totalChars: length,
+  };
+  const read = (name: string) => ({ tool: "skill_read", input: { name: `workspace:${name}` } });
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [read("offers"), read("minutes"), "Here it is."],
+    {
+      answer: (method) =>
+        method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD ? { skills } : { ...chunk, hasMore: false },
+    },
+  );
+  const corvane = { workspaceSkillLibrary: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  const coordinationRuntime = {
+    model: "writer",
+    baseUrl: settings.CORVANE_WORKSPACE_MODEL_BASE_URL,
+    apiKey: "key",
+    providerKind: "CONSERVATIVE",
+    contextWindowTokens: 128_000,
+  };
+  const writer = { id: "writer", name: "Writer", workerKind: "AGENT", coordinationRuntime };
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "/workspace:offers @Writer Write to Zhao", { delegates: [writer] });
+  expect(toolResults()).toEqual([content, expect.stringContaining("There is no skill workspace:minutes")]);
+});

@@ -11,6 +11,8 @@ import {
   workbenchSkillSummarySchema,
   type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { calledCommand } from "@corvane/client-sdk/text/wordEdges.ts";
+import { LIBRARY_SKILL_COMMAND, type Prompt } from "../../sessions/prompt.ts";
 import type { Session } from "../../sessions/session.ts";
 import { callHost, HostFailure, type HostContext } from "../callHost.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
@@ -71,13 +73,22 @@ export const listLibrary = (
 export const assignedSkills = ({ role }: Session): HostSkill[] | undefined =>
   role && (role.delegate.skills ?? []).map((skill) => ({ ...skill, layer: "assigned" }));
 
-/** Personal skills come first. A sub-agent has only those assigned to it. */
+/** Whether the user's message names a skill of a library, as "/personal:NAME". */
+export const choosesSkill = ({ userText }: Prompt): boolean => LIBRARY_SKILL_COMMAND.test(userText);
+
+/** Personal skills come first. A sub-agent has only those assigned to it, and what the user has chosen for its task. */
 export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
-  const assigned = assignedSkills(context.turn.session);
-  if (assigned) return assigned;
-  const libraries = librariesOf(context.turn.session).filter(({ layer }) => (only ?? layer) === layer);
+  const { session, prompt } = context.turn;
+  const assigned = assignedSkills(session);
+  if (assigned && !choosesSkill(prompt)) return assigned;
+  const libraries = librariesOf(assigned ? session.root : session).filter(
+    ({ layer }) => (only ?? layer) === layer,
+  );
   const list = only ? requestList : listLibrary;
-  return (await Promise.all(libraries.map((library) => list(context, library)))).flat();
+  const skills = (await Promise.all(libraries.map((library) => list(context, library)))).flat();
+  const isChosen = (skill: HostSkill) =>
+    new RegExp(calledCommand(qualifiedName(skill)), "iu").test(prompt.userText);
+  return assigned ? [...assigned, ...skills.filter(isChosen)] : skills;
 }
 
 /** By its name, with or without the layer. */

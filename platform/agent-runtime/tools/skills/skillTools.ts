@@ -9,6 +9,7 @@ import { count, optional, text } from "../input.ts";
 import { defineTool } from "../tool.ts";
 import { automaticSkills, readableSkills } from "./builtinSkills.ts";
 import {
+  choosesSkill,
   cutOffNotes,
   findHostSkill,
   listHostSkills,
@@ -20,8 +21,9 @@ import {
 
 export const skillName = () => text("The skill's name, as it is listed.");
 
-export const hasSkills = ({ session }: Turn): boolean =>
+export const hasSkills = ({ session, prompt }: Turn): boolean =>
   readableSkills(session).length > 0 ||
+  choosesSkill(prompt) ||
   Boolean(session.role?.delegate.skills?.length) ||
   SKILL_LIBRARIES.some(({ capability }) => session.hasCapability(capability, 1));
 
