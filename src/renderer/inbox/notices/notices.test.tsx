@@ -453,7 +453,11 @@ test("a reminder comes at its time though its user is in another workspace", asy
   });
   const items = [reminder("came while the application was closed")];
   const { context, shown, expectShown } = setUp({
-    inbox: { listNotificationsPage: () => ({ items: [...items], unreadCount: items.length }) } as never,
+    inbox: {
+      listNotificationsPage: () => ({ items: [...items], unreadCount: items.length }),
+      // Its user wants to hear of no followed tasks.
+      getPreferences: () => ({ enabledChannels: byNotificationKind(() => []) }),
+    } as never,
   });
   const elsewhere = { shownWorkspaceId: uuid(), name: "Shop" };
   watchRemindersElsewhere({ ...context, elsewhere });

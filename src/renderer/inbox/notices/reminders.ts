@@ -1,5 +1,11 @@
 import { inboxNotificationTarget } from "../systemNotifications.ts";
-import { ignore, isNoticeEnabled, loadNotificationTexts, showNotice, type NoticeContext } from "./context.ts";
+import {
+  ignore,
+  loadNotificationTexts,
+  loadNoticePreferences,
+  showNotice,
+  type NoticeContext,
+} from "./context.ts";
 import { standingReminders } from "./unread.ts";
 
 const LOOK_INTERVAL_MS = 30_000;
@@ -21,7 +27,7 @@ export function watchRemindersElsewhere(context: NoticeContext): void {
     const due = standingReminders(items, Date.now()).filter(
       ({ id, occurredAt }) => Date.parse(occurredAt) > since && !told.has(id),
     );
-    if (due.length === 0 || !(await isNoticeEnabled(context, "SUBSCRIPTION"))) return;
+    if (due.length === 0 || !(await loadNoticePreferences(context))) return;
     const { notificationLine } = await loadNotificationTexts();
     for (const item of due) {
       told.add(item.id);
