@@ -109,7 +109,9 @@ async function outdatedAttachments(
     path === undefined ? [] : [{ name, path, isNew: ids.has(id) }],
   );
   if (copies.length === 0) return undefined;
-  const reader = delegates.map(({ id }) => id).join();
+  // Nobody is sure to know it still after a summary.
+  const summaries = history.filter(({ kind }) => kind === "compaction").length;
+  const reader = [...delegates.map(({ id }) => id), summaries].join();
   const outdated = (await ports.attachmentPort?.outdated(directory, copies, reader).catch(() => [])) ?? [];
   if (outdated.length === 0) return undefined;
   return [
