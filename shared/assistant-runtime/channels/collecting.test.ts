@@ -15,6 +15,7 @@ test.each([
     2,
     2500,
   ],
+  ["its correction", [said(0, "Write to Zhao"), said(900, "No, to Meier!")], 1, 2500],
   ["another order", [said(0, "Plan a trip"), said(900, "What is the time?")], 0, 2500],
   ["files without a word", [said(0, "", 1), said(3000, "", 1)], 1, 12_000],
   ["the word on them, and a straggler", [said(0, "", 1), said(3000, "Add up"), said(4000, "", 1)], 2, 12_000],

@@ -2,6 +2,7 @@ import { weixinAnswerPrompt, type ChannelQuestion } from "@corvane/client-sdk/as
 import { hasOnlyFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { corrects } from "@corvane/client-sdk/workbench/followups.ts";
 import { withQuotation } from "./text.ts";
 
 /** Which messages of a phone belong together: people send a thought, or its pictures, in several. */
@@ -36,7 +37,8 @@ interface SentMessage {
 
 function belongsTo(previous: SentMessage, { text, files }: SentMessage): boolean {
   const start = text.trim();
-  return !NEW_TOPIC.test(start) && (hasOnlyFiles(previous) || files.length > 0 || SUPPLEMENT.test(start));
+  if (NEW_TOPIC.test(start)) return false;
+  return hasOnlyFiles(previous) || files.length > 0 || SUPPLEMENT.test(start) || corrects(start);
 }
 
 interface CollectRules {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { asksToStop, stopsFirst } from "./followups.ts";
+import { asksToStop, corrects, stopsFirst } from "./followups.ts";
 
 test("“Stop!” is known in all languages, and nothing that says more", () => {
   const stops = `Stop!|stop it, please|Please stop.|Never mind|Oh, forget it, thanks|Wait, stop!
@@ -30,4 +30,24 @@ test("“Stop!” is known in all languages, and nothing that says more", () => 
   const first = (text: string) => stopsFirst({ text, files: [] }, []);
   expect(more.filter((text) => !first(text))).toEqual([]);
   expect([...stops, ...others].filter(first)).toEqual(["Stop! That's the wrong file"]);
+});
+
+test("a correction is known by its beginning", () => {
+  const corrections =
+    `No, to Meier!|Sorry, I meant Friday|I mean the blue one|Actually, make it 25|Wait: not yet
+    |不对，是给王总|不，周六的|写错了，是25把|我说的是周日|应该是王总|改成25把|いや、金曜日です|아니, 금요일이야`.split(
+      "|",
+    );
+  expect(corrections.filter((text) => !corrects(text))).toEqual([]);
+  const others = [
+    "No",
+    "Now the offer",
+    "Note: it rains",
+    "What is the time?",
+    "不",
+    "改一下标题",
+    "好的",
+    "谢谢",
+  ];
+  expect(others.filter(corrects)).toEqual([]);
 });

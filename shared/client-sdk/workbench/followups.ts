@@ -30,6 +30,14 @@ const STOP = new RegExp(
 );
 const STOP_ALL = new RegExp(`${BEFORE}(?:${HALT}|暂停)`, "i");
 const STOP_FIRST = new RegExp(String.raw`${BEFORE}(?:${HALT})吧?\s*[,.!，。！]`, "i");
+const CORRECTION = new RegExp(
+  `^(?:${[
+    String.raw`(?:no|nope|sorry|oops|wait|actually|correction)\s?[,.:!]\s*\S|(?:sorry,?\s+)?i meant?\b`,
+    "不对|不是|[写说打发搞弄]?错了|更正|我(?:是说|说的是|的意思是)|应该是|改[成为]|(?:不|等等|等一下|抱歉|不好意思)[，,！!]",
+    "いや|いえ|違(?:う|い)|訂正|間違え|아니|틀렸|정정|잘못",
+  ].join("|")})`,
+  "i",
+);
 const QUEUE =
   /^(?:(?:做完|完成|结束)(?:之|以)?后|(?:when|once|after) you(?:'re| are) (?:done|finished)|終わったら|끝나면)/i;
 
@@ -64,6 +72,9 @@ export const stopsAll = (text: string): boolean => STOP_ALL.test(text.trim());
 /** Whether it says "Stop!" and then more, as in "Stop! That's the wrong file", which is still to be answered. */
 export const stopsFirst = (message: PhoneMessage, orders: readonly string[]): boolean =>
   STOP_FIRST.test(message.text.trim()) && !asksToStop(message, orders) && isAboutOrders(message, orders);
+
+/** Whether it seems to correct what was written before it, as in "No, to Meier!" To take another message for one does no harm. */
+export const corrects = (text: string): boolean => CORRECTION.test(text.trim());
 
 /** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
 export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>

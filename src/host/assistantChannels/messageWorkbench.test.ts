@@ -536,6 +536,58 @@ test("“Stop!” with a correction ends the work at once, and the correction is
   expect(reported).toEqual([]);
 });
 
+test("a correction is read while the agent still works on what it corrects, and else in its turn", async () => {
+  const { wecom, feishu, prompts, said, settled, reported } = await start();
+  await wecom.start(message("m1", "Write to Zhao"));
+  const first = await prompts.next();
+  for (const [id, text] of Object.entries({ c1: "No, to Meier!", c2: "不对，是给王总" })) {
+    await wecom.start(message(id, text));
+    const correction = await prompts.next();
+    expect([correction.text, correction.options.delivery]).toEqual([text, "steer"]);
+    correction.end();
+  }
+  await vi.waitFor(() => expect(said).toHaveLength(2));
+  // Another phone would wait for the answer in vain.
+  await feishu.start(message("m2", "No, I can't come"));
+  await wecom.start(message("c3", "Sorry, to Lee"));
+  first.agent.emit({ kind: "agent-message", messageId: "a1", text: "Written to Wang" });
+  first.end();
+  for (const text of ["No, I can't come", "Sorry, to Lee"]) {
+    const next = await prompts.next();
+    expect([next.text.endsWith(text), next.options.delivery]).toEqual([true, undefined]);
+    next.agent.emit({ kind: "agent-message", messageId: text, text: "Noted" });
+    next.end();
+  }
+  await settled();
+  const isMerged = "I'll answer this together with your previous message.";
+  expect(said).toEqual([
+    `WECOM c1 ${isMerged}`,
+    `WECOM c2 ${isMerged}`,
+    "WECOM m1 Written to Wang",
+    "FEISHU m2 Noted",
+    "WECOM c3 Noted",
+  ]);
+  expect(reported).toEqual([]);
+});
+
+test("a correction that comes too late for the turn gets its own", async () => {
+  const { wecom, prompts, said, settled, reported } = await start();
+  await wecom.start(message("m1", "Write to Zhao"));
+  const first = await prompts.next();
+  await wecom.start(message("m2", "No, to Meier!"));
+  const correction = await prompts.next();
+  first.agent.emit({ kind: "agent-message", messageId: "a1", text: "Written to Zhao" });
+  first.end();
+  correction.end({ steeringDeferred: true });
+  const next = await prompts.next();
+  expect(next.options.delivery).toBeUndefined();
+  next.agent.emit({ kind: "agent-message", messageId: "a2", text: "Written to Meier" });
+  next.end();
+  await settled();
+  expect(said).toEqual(["WECOM m1 Written to Zhao", "WECOM m2 Written to Meier"]);
+  expect(reported).toEqual([]);
+});
+
 test("a message from before the agent's question is not its answer", async () => {
   const desktop = await start();
   const { wecom, prompts, said, settled } = desktop;

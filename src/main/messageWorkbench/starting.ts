@@ -214,7 +214,7 @@ export class MessageStarts<Turn extends MessageTurn> {
     instruct: () => Promise<TurnRequest>,
   ): Promise<void> {
     const { host, resolveModel } = this.#setup;
-    const { usageSource, save, equipment } = this.#side;
+    const { save, equipment } = this.#side;
     const { workspaceId } = turn.owner;
     const isRedacted = session?.desensitizationEnabled === true;
     const directory = {
@@ -238,15 +238,11 @@ export class MessageStarts<Turn extends MessageTurn> {
           ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
           ...request,
           ...equipment(turn),
-          directoryBinding: "project",
-          mode: "DEFAULT",
-          approvalPolicy: "on-request",
-          sensitivePromptConfirmed: true,
+          ...this.#settings,
           model,
           ...(session?.reasoningEffort &&
             sameWorkbenchModel(model, session.model) && { reasoningEffort: session.reasoningEffort }),
           attachmentIds,
-          ...(usageSource === "ASSISTANT" && { assistantConversation: true }),
           assistantSourceMessageId: sourceMessageId,
         });
       await this.#onceRuntimeStarts(begin, isAwaited);
@@ -254,6 +250,40 @@ export class MessageStarts<Turn extends MessageTurn> {
     // As from the page on which its user has switched that on.
     const policy = { desensitizationContextId: `session:${place.sessionId}` };
     await (isRedacted ? invokeDesensitizationOperation("workbench:run", send, policy) : send());
+  }
+
+  get #settings() {
+    return {
+      directoryBinding: "project",
+      mode: "DEFAULT",
+      approvalPolicy: "on-request",
+      sensitivePromptConfirmed: true,
+      ...(this.#side.usageSource === "ASSISTANT" && { assistantConversation: true as const }),
+    } as const;
+  }
+
+  /** Gives the running turn a further message. Throws "WORKBENCH_SESSION_NOT_RUNNING" if it can't take any more. */
+  async addToRunning(
+    { id, model, reasoningEffort }: StoredWorkbenchSession,
+    { turn, place }: PlacedTurn<Turn>,
+    request: Pick<TurnRequest, "prompt" | "userText">,
+  ): Promise<void> {
+    const { usageSource, equipment } = this.#side;
+    await runWithWorkbenchUsageSource(usageSource, () =>
+      this.#setup.host.createSession({
+        workspaceId: turn.owner.workspaceId,
+        directory: place.directory,
+        directoryBookmark: place.bookmark,
+        resumeSessionId: id,
+        ...request,
+        ...equipment(turn),
+        ...this.#settings,
+        ...(model && { model }),
+        ...(reasoningEffort && { reasoningEffort }),
+        delivery: "steer",
+        isForRunningTurn: true,
+      }),
+    );
   }
 
   #onceRuntimeStarts(action: () => Promise<unknown>, isAwaited: IsAwaited): Promise<unknown> {

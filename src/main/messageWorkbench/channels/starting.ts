@@ -8,7 +8,7 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { asksToStop, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
+import { asksToStop, corrects, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -100,6 +100,7 @@ export class ChannelStarts {
       const said = { text, quoted, files: turn.message.files };
       const saysMore = stopsFirst(said, orders);
       if (isNew && (saysMore || asksToStop(said, orders))) await this.#tryToStop(name, open, saysMore);
+      else if (isNew && said.files.length === 0 && corrects(text)) await this.#tryToCorrect(name, open);
       return isNew;
     });
     known.catch(() => undefined);
@@ -153,6 +154,37 @@ export class ChannelStarts {
     turn.hasStopped = true;
     await this.#journal.save(name, turn);
     open.isQueued = false;
+    this.#answers.schedule(name);
+  }
+
+  #tryToCorrect(name: string, open: OpenTurn): Promise<void> {
+    const { owner } = open.turn;
+    return withoutWorkbenchAccess(() => this.#correct(name, open)).catch((failure: unknown) => {
+      // The turn has just come to its end, or is at something else: then the message gets its own.
+      if (!/^WORKBENCH_SESSION_(?:NOT_)?RUNNING/.test(codeOf(failure)))
+        return this.#reportUnlessEnding(owner, failure);
+    });
+  }
+
+  /** Gives a correction to the agent while it works on what its sender has written last in that chat. */
+  async #correct(name: string, open: OpenTurn): Promise<void> {
+    const { turn } = open;
+    const [, corrected] = this.#writtenBefore(open).findLast(([, each]) => !each.turn.isMerged) ?? [];
+    if (!corrected || corrected.isQueued) return;
+    const { place, ended, failure, provider, message } = corrected.turn;
+    const isSameChat = provider === turn.provider && message.roomId === turn.message.roomId;
+    if (!place || ended || failure !== undefined || !isSameChat) return;
+    if (!(await this.#setup.isCurrent(turn.owner))) return;
+    const session = await this.#sessions.find(place.sessionId);
+    // What is to be redacted is so only on its way to a turn of its own.
+    if (!session || executionState(session.state) !== "running" || session.desensitizationEnabled) return;
+    // Somebody may have gone on at the desktop, and it may have been written before its sender was asked.
+    if (channelEntries(session.history, corrected.turn).isOver || (await this.#cards.find(session))) return;
+    const { text: prompt, userText } = readByAgent(turn);
+    await this.#turns.addToRunning(session, { turn, place }, { prompt, userText });
+    open.isQueued = false;
+    turn.isMerged = true;
+    await this.#journal.save(name, turn);
     this.#answers.schedule(name);
   }
 

@@ -6,6 +6,7 @@ import {
   isBusy,
   isTurnOpen,
   requireAcceptingSessions,
+  sessionNotRunning,
   sessionRunning,
   type WorkbenchEngine,
   type WorkbenchResidentSession,
@@ -63,6 +64,8 @@ export async function deliverToResident(
   const resident = engine.active.get(submission.id);
   if (!resident) return undefined;
   if (!stored || resident.handle.sessionId !== stored.agenticSessionId) throw sessionRunning();
+  if (submission.request.isForRunningTurn && !(isTurnOpen(resident) && keepsModel(submission, stored)))
+    throw sessionNotRunning();
   if (submission.request.delivery === "steer") {
     if (resident.stopRequested) throw sessionRunning();
     // Another desktop's takeover drops this queue, so a message for the cloud waits for the turn's end instead.

@@ -5,7 +5,7 @@ import {
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import { reportFailure } from "../engine/failures.ts";
-import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";
+import { sessionNotRunning, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
 import { findUserMessage } from "../records/history.ts";
 import type { SessionRef } from "../records/sessionRecords.ts";
 import { promptOptions } from "../turns/execute.ts";
@@ -58,6 +58,7 @@ export async function steerResidentSession(
   }
   // After a stop, a deferred message must not start the next turn.
   if (!result.steeringDeferred || submission.signal.aborted) return session.snapshot();
+  if (submission.request.isForRunningTurn) throw sessionNotRunning();
   await setMessageId(engine, ref, sourceSequence, WORKBENCH_FOLLOWUP_PREFIX + messageId);
   return enqueueResidentSession(engine, ref, { ...submission, reusedUserMessageSequence: sourceSequence });
 }

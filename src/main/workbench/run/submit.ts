@@ -191,6 +191,7 @@ async function decide(
     const delivered = await deliverToResident(engine, submission, previous);
     if (delivered) return delivered;
   }
+  if (request.isForRunningTurn) throw sessionNotRunning();
   if (stored?.remoteRecord) previous = await claimRemoteRecord(engine, stored, accepted, reservation);
   // The previous turn may have ended, and its resident gone, during any of the waits above.
   else if (previous) previous = await reloadForResume(engine, accepted);
