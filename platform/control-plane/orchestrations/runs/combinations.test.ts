@@ -872,6 +872,8 @@ const stories: Readonly<Record<string, Story>> = {
         parts: within("again", loop(["tea", "milk"])),
         tell: within("parts", agent("Tell of {{loop.item}}")),
         ok: within("again", approval("Good?")),
+        print: within("again", agent("Print")),
+        note: within("again", ["mock-data", { data: "Printed" }]),
       },
       [
         ["form", "until"],
@@ -880,6 +882,8 @@ const stories: Readonly<Record<string, Story>> = {
         ["until", "send"],
         ["form", "again"],
         ["parts", "ok"],
+        ["ok.approved", "print"],
+        ["print", "note"],
       ],
     ],
     answers: {
@@ -896,7 +900,8 @@ const stories: Readonly<Record<string, Story>> = {
       "Good?": ({ text }) => (text.includes("cheap") ? {} : refused),
     },
     values: { input: "a farewell" },
-    says: { Send: /Dear Ann[^]*Thank you!$/ },
+    says: { Send: /Dear Ann[^]*Thank you!$/, Print: /cheap[^]*cheap/ },
+    hides: { Print: /Too dear/ },
   },
   "what programs read of a row they read also behind a remark, and a loop that ends with a refusal says why":
     {
