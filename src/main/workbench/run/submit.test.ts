@@ -166,8 +166,12 @@ test("who goes back from high to automatic effort gets that, also with the same 
   const turn = await w.start({ model, reasoningEffort: "high" });
   turn.end();
   await w.until("completed");
+  await w.send("every Monday", { model, isUnattended: true });
+  expect(w.saved.get("s1")?.reasoningEffort).toBe("high");
+  (await w.prompts.next()).end();
+  await w.until("completed");
   await w.send("go on", { model });
-  expect(w.agents.at(-1)?.request.reasoningEffort).toBeUndefined();
+  expect(w.saved.get("s1")?.reasoningEffort).toBeUndefined();
 });
 
 test("an automation's turn that is run again is still the automation's", async () => {

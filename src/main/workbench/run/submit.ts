@@ -298,10 +298,13 @@ async function prepareTurn(
     personalWikiSearchRoot: isInCloud ? undefined : wikiRoot,
     mcpServerIds: workbenchMcpIds(request.mcpServerIds ?? previous?.mcpServerIds),
     model,
-    // An effort belongs to the model that it was chosen for; whoever names a model without one leaves that to the model.
+    // An effort belongs to the model that it was chosen for. Who names a model without one leaves that to the model; an
+    // automation doesn't choose anew.
     reasoningEffort:
       accepted.reasoningEffort ??
-      (!accepted.model && sameWorkbenchModel(model, previous?.model) ? previous?.reasoningEffort : undefined),
+      ((!accepted.model || request.isUnattended) && sameWorkbenchModel(model, previous?.model)
+        ? previous?.reasoningEffort
+        : undefined),
     delegates,
     participants,
   };
