@@ -9,7 +9,7 @@ import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { Translate } from "@corvane/localization";
 import { executionQueue, wasComputerOff } from "../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { notifier, type NewNotification } from "../notifications/services.ts";
+import { notifier, WATCHED_MS, type NewNotification } from "../notifications/services.ts";
 import { requireLauncher, type StoppedOrchestration } from "../orchestrations/services.ts";
 import { orderExcerpt } from "../triggers/services.ts";
 import { findAppearance } from "../workspaces/membership.ts";
@@ -126,8 +126,7 @@ export const tellOfPause = (
 const troubleOf = ({ status, failure, omissions }: StoredRun): string =>
   JSON.stringify([status === "FAILED" && [failure?.code, failure?.message], omissionKinds(omissions)]);
 
-/** Whoever starts a run by hand looks at it for a while, and a conversation tells of its end itself. */
-const WATCHED_MS = 60_000;
+/** A conversation tells of its end itself. */
 const isWatched = ({ now }: ControlPlane, run: StoredRun): boolean =>
   run.triggerKind === "MANUAL" &&
   (run.conversationOpenedAt !== undefined || now() - Date.parse(run.createdAt) < WATCHED_MS);

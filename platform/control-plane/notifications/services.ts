@@ -35,6 +35,9 @@ export interface NewNotification {
   readonly asks?: AgentRequest | undefined;
 }
 
+/** Whoever starts something by hand looks at it for a while. If it takes longer, they have turned to something else. */
+export const WATCHED_MS = 60_000;
+
 type NotificationSubject =
   | { readonly key: string }
   | { readonly target: { readonly type: string; readonly id: string } };

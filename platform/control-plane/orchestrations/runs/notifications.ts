@@ -14,7 +14,7 @@ import { COMPUTER_NOTES, wasComputerOff, type WaitingNotice } from "../../execut
 import { REQUESTS } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { notifier } from "../../notifications/services.ts";
+import { notifier, WATCHED_MS } from "../../notifications/services.ts";
 import { orderExcerpt } from "../../triggers/services.ts";
 import {
   findAppearance,
@@ -202,7 +202,14 @@ function isRecovery(plane: ControlPlane, policy: OrchestrationWorkspacePolicy, {
   return earlier !== undefined && isOutcome(earlier.status) && wants(policy, earlier.status);
 }
 
-/** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
+/** Somebody has started it, and does something else by now. In a room, its answer tells them. */
+const isAwaited = (
+  { now }: ControlPlane,
+  { source, startedAt }: FinishedRun,
+  isUnattended: boolean,
+): boolean => !isUnattended && source !== "GROUP_CHAT" && now() - Date.parse(startedAt) >= WATCHED_MS;
+
+/** As the workspace's policy wants it, and whoever waits for it in any case. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const { workspaceId, startedBy, status, parentRunId } = run;
   if (!isOutcome(status) || parentRunId || isTriedOut(run)) return;
@@ -218,13 +225,16 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   // An automation tells of its runs itself.
   const isRefused = isIncomplete && hasRefusedSteps(omissions) && !isAutomations;
   const isNews = isRecovery(plane, policy, run) || (isRefused && !isKnownLack(plane, run));
-  if (!wants(policy, outcome) && !isNews) return;
+  const isForAll = wants(policy, outcome) || isNews;
+  const awaiting = isAwaited(plane, run, stored?.isUnattended === true) ? [startedBy] : [];
+  if (!isForAll && awaiting.length === 0) return;
   const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);
-  const recipientIds = {
+  const choose = {
     STARTER: () => [startedBy],
     ADMINS: () => listAdministrators(plane, workspaceId),
     ALL_MEMBERS: everybody,
-  }[policy.notificationRecipientScope]();
+  }[policy.notificationRecipientScope];
+  const recipientIds = [...(isForAll ? choose() : []), ...awaiting];
   const reason = whyFailed(plane, run, policy.notificationRecipientScope !== "ALL_MEMBERS");
   const nodes = stored ? runGraph(plane, stored).nodes : [];
   // What came with the call is for whoever answers for it.

@@ -1253,6 +1253,29 @@ test("a trigger's runs tell once a day of the same failure, and those of people 
   expect(await toldAfter("TRIGGER_DELIVERY")).toBe(4);
 });
 
+test("whoever has started a run that took longer hears of its end, whatever else the workspace wants to hear", async () => {
+  const { plane, client, own, scope, addMember, draw, start, view, wait } = await setUp();
+  const bob = addMember("MEMBER");
+  const flow = await draw(
+    graphOf({ begin: ["start"], ask: ["member", { member_id: bob.actorId, instructions: "Which price?" }] }, [
+      ["begin", "ask"],
+    ]),
+  );
+  const toldAfter = async (milliseconds: number) => {
+    const { id } = await start(flow);
+    await reached(plane, id, "ask", "WAITING");
+    wait(milliseconds);
+    const taskId = String(outputsOf(await view(id), "ask")?.["task_id"]);
+    await client.answerOrchestrationTaskV1(...own, taskId, { response: "Five" }, bob.accessToken);
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    return plane.sql.all`SELECT actor_id AS id FROM notifications WHERE target_id = ${id}`.map(
+      (row) => row["id"],
+    );
+  };
+  expect(await toldAfter(1000)).toEqual([]);
+  expect(await toldAfter(5 * 60_000)).toEqual([scope.actorId]);
+});
+
 test("a risky step waits for the approval of whoever the run works for", async () => {
   const { plane, client, own, scope, addMember, draw, start } = await setUp();
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, requireDangerousNodeApproval: true };
