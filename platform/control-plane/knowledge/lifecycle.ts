@@ -77,8 +77,11 @@ function notifyAuthor(
 ): void {
   const author = document.submittedBy ?? document.ownerId;
   if (author === caller.actorId) return;
+  const notice = noticeOf(caller, document);
   plane.service(notifier).notify({
-    ...noticeOf(caller, document),
+    ...notice,
+    // They have waited for it.
+    context: { ...notice.context, desktopEligible: true },
     recipientIds: [author],
     kind: "SUBSCRIPTION",
     title: (translate) => translate(text, { title: document.title }),
