@@ -169,9 +169,8 @@ export async function runInMachine(
   // It begins on the first line, so that failures name its own lines.
   const ending = run(`(async () => {${code}\n})()`, "script");
   const goesOn = async () => {
-    if (ending.promiseState !== 0) return false;
-    // Timers take no time in there, and would be over before any work.
-    if (!work) return machine.dump(run("runTimer()")) === true;
+    // Timers take no time in there, and would be over before any work. That goes on after the script's last line, as in "forEach".
+    if (!work) return ending.promiseState === 0 && machine.dump(run("runTimer()")) === true;
     const awaited = work;
     work = undefined;
     await awaited;

@@ -178,7 +178,8 @@ test("photos of any kind and pages of PDFs become small pictures for mails and P
        slides.addSlide().addImage({ path: "logo.png", w: 4, h: 2 });
        const parts = zip.unzipSync(await slides.write());
        const { width, height } = await all.embedJpg(await jpeg(files["a.pdf"], 2000, 2));
-       console.log(photo.width, photo.height, Math.max(width, height), Object.values(parts).some(({ length }) => length === files["logo.png"].length));`,
+       console.log(photo.width, photo.height, Math.max(width, height), Object.values(parts).some(({ length }) => length === files["logo.png"].length));
+       ["logo.png"].forEach(async (name) => { out["small.jpg"] = await jpeg(files[name], 10); });`,
       "photo.webp",
       "logo.png",
       "a.pdf",
@@ -189,7 +190,7 @@ test("photos of any kind and pages of PDFs become small pictures for mails and P
   await writeFile(path.join(cwd, "photo.webp"), await createCanvas(400, 200).encode("webp"));
   await writeFile(path.join(cwd, "logo.png"), await createCanvas(40, 20).encode("png"));
   await prompt("Go", { approval: "never" });
-  expect(toolResults()).toEqual(["100 50 2000 true"]);
+  expect(toolResults()).toEqual([expect.stringMatching(/^100 50 2000 true\n.*small\.jpg/)]);
 });
 
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
