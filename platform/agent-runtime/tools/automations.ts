@@ -141,11 +141,11 @@ export const createAutomation = defineTool({
       createdSchema,
     );
     context.turn.session.knownRunbooks.set(id, job.runbook.trim());
-    const remark = context.turn.prompt.assistantConversation ? ` What it brings: ${ONLY_IN_APP}` : "";
+    const remark = context.turn.prompt.assistantConversation ? ` ${ONLY_IN_APP}` : "";
     return {
       text: authorizationRequired
         ? `"${title}" (${id}) exists, but can't run yet: the user has to open it among the automations and allow it to act in their name. Don't create it again.`
-        : `"${title}" (${id}) is set up. The user finds it among the automations.${remark}`,
+        : `"${title}" (${id}) is set up. The user finds it, and what each run brings, among the automations. Nothing of that comes into this conversation: say so if it is expected here.${remark}`,
       shown: title,
     };
   },
