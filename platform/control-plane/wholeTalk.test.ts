@@ -290,19 +290,20 @@ test("asked about a receipt before it is sent, an agent in a task, chat or room 
   };
 
   const item = plane.service(workItemRecords).create(caller, { title: "Expenses" });
-  const ask = async (fileIds: string[] = []) => {
+  const ask = async (fileIds: string[] = [], isForgotten = false) => {
     wait(1000);
     const blocks = [{ kind: "PARAGRAPH", text: "What does this receipt come to?" }] as const;
     const author = { type: "MEMBER", id: caller.actorId } as const;
     const comment = addComment(plane, item, { author, blocks, mentions: [] }, fileIds);
     enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM_COMMENT", id: comment.id }, {});
+    if (isForgotten) await store(owner);
     return lacksFile();
   };
   const owner = { type: WORK_ITEM_FILE_OWNER, id: item.id };
   await store(owner);
-  const ofTask = [await ask(), await ask(), await ask([await store()])];
+  const ofTask = [await ask(), await ask(), await ask([await store()]), await ask([], true)];
   await store(owner);
-  expect([...ofTask, await ask()]).toEqual([false, true, false, false]);
+  expect([...ofTask, await ask()]).toEqual([false, true, false, false, false]);
 
   const { id: chatId } = await api.createConversationV1({ workerId: id, title: "Expenses" });
   const write = (fileIds: string[], context: ConversationContext[] = [], text = "And this one?") => {

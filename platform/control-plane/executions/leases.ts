@@ -181,9 +181,11 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     for (const fileId of fileIds)
       plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${record.id}, ${fileId})`;
   }
+  // Whoever has forgotten a file sends it while the request still waits.
+  const isSentLater = sentFileIds?.length === 0 && news.some(({ fileIds }) => fileIds.length > 0);
   const { inputs, notes } = inputsOf(plane, record.id, {
     before,
-    sentIds: sentFileIds,
+    sentIds: isSentLater ? undefined : sentFileIds,
     goesOn: resume !== undefined,
   });
   const join = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
