@@ -17,6 +17,7 @@ import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts"
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
+import { chosenSkillTexts } from "../tools/skills/hostSkills.ts";
 import { ToolFailure } from "../tools/tool.ts";
 import { giveNotice, hasFiles } from "./notices.ts";
 import { openQuestion, type Assignment, type Outcome, type PausedAssignment } from "./assignment.ts";
@@ -103,7 +104,10 @@ export async function runFormally(
   const { delegate, task, resumes } = given;
   const before = given.isHandOver ? turn.session.conversation.told.background() : given.background;
   const { text: message } = turn.prompt;
+  // Without them, it says that it can't read them.
+  const skills = given.isHandOver ? await chosenSkillTexts(turn, signal).catch(() => []) : [];
   const background = [
+    ...skills,
     runNotesIn(message),
     waitedNote(turn.prompt.writtenAt, Date.now()),
     before,

@@ -2,6 +2,7 @@ import {
   CORVANE_LIST_PERSONAL_SKILLS_METHOD,
   CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { CORVANE_RUN_AGENT_METHOD } from "@corvane/client-sdk/workbench/delegates.ts";
 import { expect, test } from "vitest";
 import { RequestFailure } from "../../protocol/connection.ts";
 import { startConversation } from "../../testing/conversation.ts";
@@ -93,12 +94,17 @@ test("an agent that the user gives a skill along with its task can read that one
     returnedChars: length,
     totalChars: length,
   };
+  const ordered: string[] = [];
   const read = (name: string) => ({ tool: "skill_read", input: { name: `workspace:${name}` } });
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [read("offers"), read("minutes"), "Here it is."],
     {
-      answer: (method) =>
-        method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD ? { skills } : { ...chunk, hasMore: false },
+      answer(method, params) {
+        if (method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD) return { skills };
+        if (method !== CORVANE_RUN_AGENT_METHOD) return { ...chunk, hasMore: false };
+        ordered.push(String(params["prompt"]));
+        return { attemptId: crypto.randomUUID(), output: "Here it is." };
+      },
     },
   );
   const corvane = { workspaceSkillLibrary: { version: 1 } };
@@ -114,4 +120,9 @@ test("an agent that the user gives a skill along with its task can read that one
   const session = await runtime.open(cwd, settings);
   await runtime.prompt(session, "/workspace:offers @Writer Write to Zhao", { delegates: [writer] });
   expect(toolResults()).toEqual([content, expect.stringContaining("There is no skill workspace:minutes")]);
+
+  // A colleague's works in the background, where there are no libraries.
+  const notary = { id: "notary", name: "Notary", workerKind: "AGENT" };
+  await runtime.prompt(session, "/workspace:offers @Notary Write to Li", { delegates: [notary] });
+  expect(ordered).toEqual([expect.stringContaining(content)]);
 });

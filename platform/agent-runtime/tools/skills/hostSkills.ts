@@ -14,6 +14,7 @@ import {
 import { calledCommand } from "@corvane/client-sdk/text/wordEdges.ts";
 import { LIBRARY_SKILL_COMMAND, type Prompt } from "../../sessions/prompt.ts";
 import type { Session } from "../../sessions/session.ts";
+import type { Turn } from "../../sessions/turn.ts";
 import { callHost, HostFailure, type HostContext } from "../callHost.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
 
@@ -76,6 +77,9 @@ export const assignedSkills = ({ role }: Session): HostSkill[] | undefined =>
 /** Whether the user's message names a skill of a library, as "/personal:NAME". */
 export const choosesSkill = ({ userText }: Prompt): boolean => LIBRARY_SKILL_COMMAND.test(userText);
 
+const chosenOf = (skills: readonly HostSkill[], { userText }: Prompt): HostSkill[] =>
+  skills.filter((skill) => new RegExp(calledCommand(qualifiedName(skill)), "iu").test(userText));
+
 /** Personal skills come first. A sub-agent has only those assigned to it, and what the user has chosen for its task. */
 export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
   const { session, prompt } = context.turn;
@@ -86,9 +90,7 @@ export async function listHostSkills(context: ToolContext, only?: HostSkill["lay
   );
   const list = only ? requestList : listLibrary;
   const skills = (await Promise.all(libraries.map((library) => list(context, library)))).flat();
-  const isChosen = (skill: HostSkill) =>
-    new RegExp(calledCommand(qualifiedName(skill)), "iu").test(prompt.userText);
-  return assigned ? [...assigned, ...skills.filter(isChosen)] : skills;
+  return assigned ? [...assigned, ...chosenOf(skills, prompt)] : skills;
 }
 
 /** By its name, with or without the layer. */
@@ -135,7 +137,7 @@ function filesNote(files: readonly string[], layer: HostSkill["layer"], isOnDisk
 
 /** One window of a text file, with what the model needs in order to go on. */
 export async function readHostSkill(
-  context: ToolContext,
+  context: HostContext,
   { id, version, layer, newerSource }: HostSkill,
   resource: string,
   offset = 0,
@@ -155,4 +157,17 @@ export async function readHostSkill(
     window.runtimePreparation,
   ];
   return [window.content, ...notes.filter(Boolean).map((note) => `[${note}]`)].join("\n\n");
+}
+
+/** What the message's chosen skills say, for an agent that works in the background and can't read them. */
+export async function chosenSkillTexts(turn: Turn, signal: AbortSignal): Promise<string[]> {
+  if (!choosesSkill(turn.prompt)) return [];
+  const context = { turn, signal };
+  const lists = librariesOf(turn.session.root).map((library) => listLibrary(context, library));
+  const chosen = chosenOf((await Promise.all(lists)).flat(), turn.prompt);
+  const texts = chosen.map((skill) => readHostSkill(context, requireEnabled(skill), SKILL_MANIFEST));
+  return (await Promise.all(texts)).map(
+    (text, index) =>
+      `The user chose the skill ${chosen[index]?.name}. You have no tool that reads it, so here it is. Follow it:\n${text}`,
+  );
 }
