@@ -57,9 +57,9 @@ export const MEETING_HEADING =
 /** The same, for whomever the message asks. */
 export const meetingContextIn = (prompt: string): string => partsIn(prompt, [MEETING_HEADING]);
 
-/** Stands above the attachments that the user has changed since. */
+/** Stands above the files that the user has changed since they attached them or, from the cloud, got them. */
 export const OUTDATED_HEADING =
-  "The user has saved these files anew since they attached them, and the attached copies lack that:";
+  "The user has saved these files anew since they attached or got them, and the copies here lack that:";
 
 /** The same, for whomever the message asks. */
 export const outdatedCopiesIn = (prompt: string): string => partsIn(prompt, [OUTDATED_HEADING]);

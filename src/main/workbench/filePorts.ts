@@ -29,6 +29,15 @@ export interface OutdatedAttachment {
   readonly isInFolder: boolean;
 }
 
+export interface GivenCopy {
+  readonly name: string;
+  readonly path: string;
+  /** No agent has been given it so far. */
+  readonly isNew: boolean;
+  /** What an agent in the cloud has sent, of which the user has this copy. */
+  readonly sentSha256?: string | undefined;
+}
+
 export interface WorkbenchAttachmentPort {
   /** Empty when the user cancels. */
   pick(cwd: string, desensitizationEnabled?: boolean): Promise<StagedWorkbenchAttachment[]>;
@@ -52,10 +61,10 @@ export interface WorkbenchAttachmentPort {
     ids: readonly string[],
     desensitizationEnabled?: boolean,
   ): Promise<ResolvedWorkbenchAttachment[]>;
-  /** Which of them are outdated, unless this reader has been told; `isNew` are those that no agent has been given so far. */
+  /** Which of them are outdated, unless this reader has been told. */
   outdated(
     cwd: string,
-    attachments: readonly { readonly name: string; readonly path: string; readonly isNew: boolean }[],
+    attachments: readonly GivenCopy[],
     reader: string,
   ): Promise<readonly OutdatedAttachment[]>;
   /** Admits the attachments of a stored prompt again, so that they can be resolved. */

@@ -1,4 +1,5 @@
 import { workbenchFollowupGuidance } from "@corvane/client-sdk/workbench/followups.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   mediaAnalysisToolContext,
   OUTDATED_HEADING,
@@ -15,6 +16,7 @@ import {
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";
+import type { GivenCopy } from "../filePorts.ts";
 import { attachmentsOf } from "../queries/archive.ts";
 import { delegateParticipantTarget } from "./participants.ts";
 import { paragraphs, type Submission } from "./submission.ts";
@@ -90,6 +92,21 @@ async function runAttachmentContextTask(
   }
 }
 
+/** The latest version of each file that the user has from there, unless they have attached their own since. */
+function sentFromCloud(
+  history: readonly StructuredHistoryEntry[],
+  attachments: Submission["attachments"],
+): GivenCopy[] {
+  const latest = new Map<string, GivenCopy>();
+  for (const entry of history)
+    for (const { name, path, sourceSha256 } of attachmentsOf(entry))
+      if (entry.kind === "agent-message" && path !== undefined && sourceSha256 !== undefined)
+        latest.set(name, { name, path, isNew: false, sentSha256: sourceSha256 });
+      else latest.delete(name);
+  for (const { name } of attachments) latest.delete(name);
+  return [...latest.values()];
+}
+
 /**
  * Agents work with copies, which the user may take for the files themselves. Where those lie isn't told: the user has
  * only handed over what was in them.
@@ -105,9 +122,10 @@ async function outdatedAttachments(
     .filter(({ kind }) => kind === "user-message")
     .flatMap(attachmentsOf)
     .filter(({ id }) => !ids.has(id));
-  const copies = [...earlier, ...attachments].flatMap(({ id, name, path }) =>
+  const copies: GivenCopy[] = [...earlier, ...attachments].flatMap(({ id, name, path }) =>
     path === undefined ? [] : [{ name, path, isNew: ids.has(id) }],
   );
+  copies.push(...sentFromCloud(history, attachments));
   if (copies.length === 0) return undefined;
   // Nobody is sure to know it still after a summary.
   const summaries = history.filter(({ kind }) => kind === "compaction").length;

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { randomUUID } from "node:crypto";
+import { hash, randomUUID } from "node:crypto";
 import { readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -220,6 +220,18 @@ test("of files that were saved anew since they were attached, each version is na
   expect(await find(false, start().attachments)).toEqual([{ name: "prices.csv", isInFolder: false }]);
   copies.push(...(await attachments.pick(cwd)));
   expect(await find(false, start().attachments)).toEqual([]);
+});
+
+test("an agent in the cloud learns once that the user has changed the copy of what it has sent", async () => {
+  const { attachments, cwd } = await setUp();
+  const sent = { name: "plan.md", path: "plan.md", isNew: false, sentSha256: hash("sha256", "first") };
+  const find = () => attachments.outdated(cwd, [sent], "");
+  await writeFile(path.join(cwd, sent.path), "first");
+  expect(await find()).toEqual([]);
+  await setTimeout(20);
+  await writeFile(path.join(cwd, sent.path), "right");
+  expect(await find()).toEqual([{ name: "plan.md", isInFolder: false }]);
+  expect(await find()).toEqual([]);
 });
 
 test("of a file in the working folder, the agent learns which one it is, unless files are redacted", async () => {
