@@ -903,6 +903,33 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Send: /Dear Ann[^]*Thank you!$/, Print: /cheap[^]*cheap/ },
     hides: { Print: /Too dear/ },
   },
+  "behind a lookup, whoever goes on with what was found knows for what": {
+    flow({ model, ask }) {
+      const [, { member_id: id }] = ask("");
+      const look: Step = ["member-info", { member_id: id }];
+      return [
+        {
+          form,
+          look,
+          answer: model("Answer"),
+          rows: ["mock-data", { data: rows }],
+          each: loop(ref("rows")),
+          find: within("each", look),
+          call: within("each", ask("Call them")),
+        },
+        [
+          ["form", "look"],
+          ["look", "answer"],
+          ["form", "rows"],
+          ["rows", "each"],
+          ["find", "call"],
+        ],
+      ];
+    },
+    values: { input: "Who is in?" },
+    says: { Answer: /actorId[^]*Who is in\?$/, "Call them": /actorId[^]*Cord/ },
+    hides: { "Call them": /Acme|Who is in/ },
+  },
   "what programs read of a row they read also behind a remark, and a loop that ends with a refusal says why":
     {
       flow: ({ approval }) => [

@@ -98,7 +98,7 @@ export const withoutAttempts = (came: readonly Parcel[]): readonly Parcel[] =>
  * could answer the letter. What a loop goes through is what its steps work on. But what else the run was started with isn't
  * for everybody who has something to do, nor is a link to it.
  */
-function opened(
+export function opened(
   { content }: RunSituation,
   turn: Frame["turn"],
   about: readonly Parcel[] | undefined,
@@ -139,7 +139,7 @@ function isSorted(plan: RunPlan, node: GraphNode): boolean {
   return hasFields && plan.isRead("native.condition", node.id);
 }
 
-const isWritten = ({ byId }: RunPlan, id: string): boolean =>
+export const isWritten = ({ byId }: RunPlan, id: string): boolean =>
   ANSWERING.includes(byId.get(id)?.componentKey ?? "");
 
 /** Also by the steps of a loop, which write one section after the other, say. */
