@@ -75,16 +75,17 @@ test("whoever could let it use their logins reads that it needed them", async ()
 });
 
 test.for([
-  [true, "TOOL_CONNECTOR_SIGN_IN", ["CONNECTOR_AWAY"]],
+  [{ isUnwatched: true }, "TOOL_CONNECTOR_SIGN_IN", ["CONNECTOR_AWAY"]],
   // It may only be slow.
-  [true, "TOOL_CONNECTOR_TIMEOUT", []],
+  [{ isUnwatched: true }, "TOOL_CONNECTOR_TIMEOUT", []],
   // Whoever has asked reads the answer.
-  [false, "TOOL_CONNECTOR_SIGN_IN", []],
+  [{ isUnwatched: false }, "TOOL_CONNECTOR_SIGN_IN", []],
+  [{ isUnwatched: true, asksForLogins: true }, "TOOL_CONNECTOR_SIGN_IN", []],
 ] as const)(
-  "an agent that did without a connector while nobody was there has not done all; unwatched: %s, %s",
-  async ([isUnwatched, code, reasons]) => {
+  "an agent that did without a connector while nobody was there has not done all; %j, %s",
+  async ([task, code, reasons]) => {
     const { enqueue, run, report, queue } = await startTestRunner();
-    const id = enqueue({ isUnwatched });
+    const id = enqueue(task);
     const messages = [refusal(CONNECTOR_START_ACTION, code)];
     await report(await run(), 1, {
       messages,

@@ -26,13 +26,15 @@ const lacksFiles = ({ sql }: ControlPlane, { record: { id } }: Execution): boole
     WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT' AND tool = ${FILE_DELIVERY}
       AND CASE WHEN json_valid(content) THEN content ->> 'status' END = 'failed'` !== undefined;
 
-/** Whoever waits for an answer reads it there. Night after night, nobody might notice. */
-const lacksConnector = (plane: ControlPlane, { record: { id } }: Execution): boolean =>
-  taskOf(plane, id).isUnwatched === true &&
-  plane.sql.get`SELECT 1 FROM execution_messages
+/** Whoever has just asked for it, also in a room, reads it in the answer. Night after night, nobody might notice. */
+function lacksConnector(plane: ControlPlane, { record: { id } }: Execution): boolean {
+  const { isUnwatched, asksForLogins } = taskOf(plane, id);
+  if (!isUnwatched || asksForLogins) return false;
+  const absence = plane.sql.get`SELECT 1 FROM execution_messages
     WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT' AND tool = ${CONNECTOR_START_ACTION}
-      AND CASE WHEN json_valid(content) THEN content ->> 'errorCode' END IN (SELECT value FROM json_each(${JSON.stringify(ABSENCE_CODES)}))` !==
-    undefined;
+      AND CASE WHEN json_valid(content) THEN content ->> 'errorCode' END IN (SELECT value FROM json_each(${JSON.stringify(ABSENCE_CODES)}))`;
+  return absence !== undefined;
+}
 
 /** What an execution was refused or could not deliver. */
 export const omissionsOf = (plane: ControlPlane, execution: Execution): Omission[] => [
