@@ -103,7 +103,11 @@ export const ADAPTATIONS = {
     const widthOf = (text) => String(text).length + (String(text).match(/[\u1100-\uffef]/g) ?? []).length;
     // In columns that are too narrow, days and amounts show as "####".
     const columnsOf = (sheet) => {
-      const rows = sheet["!ref"] ? utils.sheet_to_json(sheet, { header: 1, raw: false, defval: "" }).slice(0, 1000) : [];
+      if (!sheet["!ref"]) return [];
+      const range = utils.decode_range(sheet["!ref"]);
+      range.s.c = 0;
+      range.e.r = Math.min(range.e.r, range.s.r + 500);
+      const rows = utils.sheet_to_json(sheet, { header: 1, raw: false, defval: "", range });
       const widths = [];
       // A title by itself goes on into the cells beside it.
       for (const row of rows.filter((cells) => cells.filter((text) => text !== "").length > 1))
