@@ -35,6 +35,7 @@ test("“Stop!” is known in all languages, and nothing that says more", () => 
 test("a correction is known by its beginning", () => {
   const corrections =
     `No, to Meier!|Sorry, I meant Friday|I mean the blue one|Actually, make it 25|Wait: not yet
+    |Never mind, I have found it|Don't send it to Bob|算了，我自己来|先别发给他|不用了，直接发给王总
     |不对，是给王总|不，周六的|写错了，是25把|我说的是周日|应该是王总|改成25把|いや、金曜日です|아니, 금요일이야`.split(
       "|",
     );
@@ -48,6 +49,7 @@ test("a correction is known by its beginning", () => {
     "改一下标题",
     "好的",
     "谢谢",
+    "算了",
   ];
   expect(others.filter(corrects)).toEqual([]);
 });

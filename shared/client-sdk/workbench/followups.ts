@@ -33,8 +33,9 @@ const STOP_FIRST = new RegExp(String.raw`${BEFORE}(?:${HALT})吧?\s*[,.!，。�
 const CORRECTION = new RegExp(
   `^(?:${[
     String.raw`(?:no|nope|sorry|oops|wait|actually|correction)\s?[,.:!]\s*\S|(?:sorry,?\s+)?i meant?\b`,
-    "不对|不是|[写说打发搞弄]?错了|更正|我(?:是说|说的是|的意思是)|应该是|改[成为]|(?:不|等等|等一下|抱歉|不好意思)[，,！!]",
-    "いや|いえ|違(?:う|い)|訂正|間違え|아니|틀렸|정정|잘못",
+    "never ?mind\\b|forget (?:it|that)\\b|(?:please )?(?:don['’]t|do not)\\b",
+    "算了|不用|不要|先?别|不对|不是|[写说打发搞弄]?错了|更正|我(?:是说|说的是|的意思是)|应该是|改[成为]|(?:不|等等|等一下|抱歉|不好意思)[，,！!]",
+    "やっぱり|いや|いえ|違(?:う|い)|訂正|間違え|아니|틀렸|정정|잘못",
   ].join("|")})`,
   "i",
 );
@@ -73,8 +74,11 @@ export const stopsAll = (text: string): boolean => STOP_ALL.test(text.trim());
 export const stopsFirst = (message: PhoneMessage, orders: readonly string[]): boolean =>
   STOP_FIRST.test(message.text.trim()) && !asksToStop(message, orders) && isAboutOrders(message, orders);
 
-/** Whether it seems to correct what was written before it, as in "No, to Meier!" To take another message for one does no harm. */
-export const corrects = (text: string): boolean => CORRECTION.test(text.trim());
+/**
+ * Whether it seems to correct what was written before it, or a part of that, as in "No, to Meier!" or "Never mind, I have
+ * found it". To take another message for one does no harm.
+ */
+export const corrects = (text: string): boolean => CORRECTION.test(text.trim()) && !STOP.test(text.trim());
 
 /** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
 export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>
