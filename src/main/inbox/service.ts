@@ -128,10 +128,10 @@ export function createDesktopInboxService(
       return { items: visibleItems(items, filter), unreadCount, ...(next && { next }) };
     },
 
-    /** Reminders are also read while their user is in another workspace. */
+    /** Their user is also told of what is new while they are in another workspace. */
     async listNotificationsPage(workspaceId: string, query: NotificationPageQuery) {
       parse(pageQuerySchema, query, LIMIT_INVALID);
-      const { bearer } = await (query.source === "REMINDER" ? anyScopeOf : scopeOf)(workspaceId);
+      const { bearer } = await (query.unreadOnly ? anyScopeOf : scopeOf)(workspaceId);
       return loadNotificationPage(client, workspaceId, bearer, query);
     },
 

@@ -18,6 +18,7 @@ import { useShell, useShellState } from "../../shell/context.ts";
 import { SetUnreadCompletions } from "../TaskCompletionProvider.tsx";
 import { announceUnreadCount } from "../windowEvents.ts";
 import { ignore, type NoticeContext } from "./context.ts";
+import { watchInboxElsewhere } from "./elsewhere.ts";
 import { watchRemindersElsewhere } from "./reminders.ts";
 import { startNotices } from "./startNotices.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -108,6 +109,7 @@ function useOtherWorkspaces(): void {
         current: () => current(slug),
       };
       watchWorkbench(context);
+      watchInboxElsewhere(context);
       watchRemindersElsewhere(context);
     }
   });

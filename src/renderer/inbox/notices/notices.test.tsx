@@ -24,6 +24,7 @@ import { showNotice, type NoticeContext } from "./context.ts";
 import { watchHomeConversation } from "./homeConversation.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
+import { watchInboxElsewhere } from "./elsewhere.ts";
 import { watchRemindersElsewhere } from "./reminders.ts";
 import { watchUnread } from "./unread.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -471,4 +472,35 @@ test("a reminder comes at its time though its user is in another workspace", asy
   watchRemindersElsewhere({ ...context, elsewhere, startedAt: Date.now() + 1 });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shown).toHaveLength(2);
+});
+
+test("whoever is in another workspace hears of agents, flows and colleagues that need them in the one before", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  // The control plane's clock is behind.
+  const item = (title: string, second: number, more: object = {}) => ({
+    id: uuid(),
+    kind: "EXECUTION",
+    targetType: "WORK_ITEM",
+    title,
+    body: "",
+    occurredAt: new Date(second * 1000).toISOString(),
+    ...more,
+  });
+  const items = [item("seen there", 1)];
+  const listNotificationsPage = vi.fn<() => object>(() => ({ items: [...items], unreadCount: items.length }));
+  const { context, shown, expectShown } = setUp({ inbox: { listNotificationsPage } as never });
+  watchInboxElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name: "Shop" } });
+  await vi.waitFor(() => expect(listNotificationsPage).toHaveBeenCalledOnce());
+  items.unshift(
+    item("Ada asks", 3),
+    item("@Ann", 2, { kind: "MENTION" }),
+    item("a followed task", 2, { kind: "SUBSCRIPTION" }),
+    item("a conversation, which is told of by itself", 2, { context: { type: "WORKBENCH_SESSION" } }),
+  );
+  await vi.advanceTimersByTimeAsync(30_000);
+  await expectShown("title", ["@Ann", "Ada asks"]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown).toHaveLength(2);
+  expect(shown[1]).toMatchObject({ categoryLabel: "Shop", workspaceSlug: "acme" });
 });
