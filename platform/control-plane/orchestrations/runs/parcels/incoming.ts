@@ -195,7 +195,7 @@ function lookedUpFor(
   const { parcels } = cameTo(situation, frame, node);
   return withoutAttempts(parcels)
     .filter((each) => !isNothing(each.text ?? each.value))
-    .flatMap((each) => [{ ...each, files: {} }, ...lookedUpFor(situation, frame, each)]);
+    .flatMap((each) => [each, ...lookedUpFor(situation, frame, each)]);
 }
 
 /** "Answer the question" needs that beside what was found, and whoever is to call a customer their name. */
