@@ -7,6 +7,7 @@
  *     const xml = await sheet?.read(MAX_XML_BYTES);
  */
 
+import type { Locale } from "@corvane/localization/locales.ts";
 import { decodeText } from "../text/encoding.ts";
 
 export const END_SIGNATURE = 0x06054b50;
@@ -70,15 +71,19 @@ const IS_DOS_NAME =
 /** Not TextDecoder: its "latin1" is Windows-1252. */
 const asStored = (name: Uint8Array) => Array.from(name, (byte) => String.fromCharCode(byte)).join("");
 
-/** A name without the flag for UTF-8: Finder writes that anyway, and Explorer what the computer's language had before. */
-export function decodeEntryName(name: Uint8Array): string {
+/**
+ * A name without the flag for UTF-8: Finder writes that anyway, and Explorer what the computer's language had before.
+ * To Japanese readers, "予算" is meant, and not the Western letters of the same bytes.
+ */
+export function decodeEntryName(name: Uint8Array, locale?: Locale): string {
   const stored = asStored(name);
-  const text = IS_DOS_NAME.test(stored)
-    ? stored.replace(/[\x80-\xFF]/g, (letter) => {
-        const code = letter.charCodeAt(0);
-        return DOS_LETTERS[code - 0x80] ?? MORE_DOS_LETTERS[code - 0xa0] ?? "ß";
-      })
-    : decodeText(name);
+  const text =
+    locale !== "ja-JP" && IS_DOS_NAME.test(stored)
+      ? stored.replace(/[\x80-\xFF]/g, (letter) => {
+          const code = letter.charCodeAt(0);
+          return DOS_LETTERS[code - 0x80] ?? MORE_DOS_LETTERS[code - 0xa0] ?? "ß";
+        })
+      : decodeText(name, { locale });
   return text.replaceAll("\\", "/");
 }
 

@@ -1,7 +1,7 @@
 import { crc32, inflateRawSync } from "node:zlib";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { findZipEnd, openZip } from "./reader.ts";
+import { decodeEntryName, findZipEnd, openZip } from "./reader.ts";
 import { writeZip } from "./writer.ts";
 
 const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
@@ -45,6 +45,11 @@ test.each([
   const header = archive.subarray(archive.readUInt32LE(findZipEnd(archive) + 16));
   header.fill(0, 8, 10).write(bytes, 46, "hex");
   expect([...openZip(archive)][0]!.name).toBe(name);
+});
+
+test("the bytes of a Japanese name may be Western letters, too, and its reader's language decides", () => {
+  const budget = Buffer.from("975c8e5a2e747874", "hex");
+  expect([decodeEntryName(budget), decodeEntryName(budget, "ja-JP")]).toEqual(["ù/ÄZ.txt", "予算.txt"]);
 });
 
 test.each<[string, (header: Buffer) => unknown, string]>([

@@ -75,9 +75,58 @@ export const ADAPTATIONS = {
     fflate.unzipSync = (bytes, settings) => unzipSync(bytes, { filenameDecoder: archivedName, ...settings });
   }`,
   xlsx: String.raw`{
-    const { read, utils, write } = XLSX;
+    const { SSF, read, utils, write } = XLSX;
     const [ZIP, COMPOUND] = [0x50, 0xd0];
     const days = (date) => Date.UTC(...date) / 86400000 + 25569;
+    const [LOCAL_DAY, FIRST_DAY] = ["m/d/yy", 60];
+    // Some workbooks count their days from 1904, and some programs write "dd.mm.yyyy", which the library can't read.
+    const settleDays = (book) => {
+      const settings = book.Workbook?.WBProps ?? {};
+      for (const sheet of Object.values(book.Sheets))
+        for (const cell of Object.values(sheet)) {
+          if (!cell?.z) continue;
+          if (cell.w === undefined) cell.z = cell.z.replace(/(?<=[dmy])\./gi, "\\.");
+          if (!settings.date1904 || cell.t !== "n" || cell.v < FIRST_DAY || !SSF.is_date(cell.z)) continue;
+          cell.v += 1462;
+          delete cell.w;
+        }
+      settings.date1904 = false;
+      return book;
+    };
+    const clockOf = (value) => (Math.round(value * 86400) % 60 > 0 ? "[h]:mm:ss" : "[h]:mm");
+    // What a script gives as a date may be a time, too.
+    const nameTimes = (sheet) => {
+      for (const cell of Object.values(sheet ?? {})) {
+        const days = cell?.z !== LOCAL_DAY ? 0 : cell.t === "d" ? cell.v / 86400000 + 25569 : cell.v;
+        if (!(days % 1 > 0 || (days > 0 && days < FIRST_DAY))) continue;
+        cell.z = days < FIRST_DAY ? clockOf(days) : "yyyy-mm-dd hh:mm";
+        delete cell.w;
+      }
+      return sheet;
+    };
+    // "1/5/26" is 1 May to most people.
+    const nameDays = (sheet) => {
+      for (const cell of Object.values(nameTimes(sheet) ?? {}))
+        if (cell?.z === LOCAL_DAY && !/^\d{4}-/.test(cell.w)) cell.w = SSF.format("yyyy-mm-dd", cell.v);
+      return sheet;
+    };
+    // Hours are counted as parts of a day, and read as "8:30".
+    class Time extends Date {
+      toJSON() { return SSF.format(clockOf(+this), +this); }
+      toString() { return this.toJSON(); }
+      valueOf() { return (Date.UTC(this.getFullYear(), this.getMonth(), this.getDate(), this.getHours(), this.getMinutes(), this.getSeconds(), this.getMilliseconds()) - Date.UTC(1899, 11, 31)) / 86400000; }
+      [Symbol.toPrimitive](kind) { return kind === "string" ? this.toString() : this.valueOf(); }
+    }
+    const firstDay = new Date(1900, 1, 28).getTime();
+    const { sheet_to_csv, sheet_to_html, sheet_to_json } = utils;
+    utils.sheet_to_csv = (sheet, settings) => sheet_to_csv(nameDays(sheet), settings);
+    utils.sheet_to_html = (sheet, settings) => sheet_to_html(nameDays(sheet), settings);
+    utils.sheet_to_json = (sheet, settings) => {
+      const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : sheet, settings);
+      for (const row of rows)
+        for (const key in row) if (row[key] instanceof Date && row[key].getTime() < firstDay) row[key] = new Time(row[key].getTime());
+      return rows;
+    };
     // It would take "1,10" for 110, "Müller" for "MÃ¼ller", and the zeros off a postcode.
     const withValues = (sheet, { cellDates }) => {
       const rows = utils.sheet_to_json(sheet, { header: 1, raw: false, defval: "", blankrows: true });
@@ -92,7 +141,7 @@ export const ADAPTATIONS = {
       const isText = typeof data === "string" ? settings.type === "string" : ArrayBuffer.isView(data) && data[0] !== ZIP && data[0] !== COMPOUND && !data.includes(0);
       const source = isText && typeof data !== "string" ? decode(data) : data;
       // Without their formats, the days of a workbook are numbers such as 46027 in whatever is made of it.
-      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) return read(source, { cellNF: true, ...settings, ...(isText && { type: "string" }) });
+      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) return settleDays(read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) }));
       const book = /^\s*</.test(source)
         ? read(source, { ...settings, type: "string", raw: true })
         : utils.book_new(utils.aoa_to_sheet(JSON.parse(readRows(source))), "Sheet1");
@@ -107,7 +156,7 @@ export const ADAPTATIONS = {
       const range = utils.decode_range(sheet["!ref"]);
       range.s.c = 0;
       range.e.r = Math.min(range.e.r, range.s.r + 500);
-      const rows = utils.sheet_to_json(sheet, { header: 1, raw: false, defval: "", range });
+      const rows = sheet_to_json(sheet, { header: 1, raw: false, defval: "", range });
       const widths = [];
       // A title by itself goes on into the cells beside it.
       for (const row of rows.filter((cells) => cells.filter((text) => text !== "").length > 1))
@@ -120,7 +169,7 @@ export const ADAPTATIONS = {
     });
     XLSX.write = (book, settings = {}) => {
       const { bookType = "xlsx", type } = settings;
-      const sheets = book.SheetNames.map((name) => book.Sheets[name]);
+      const sheets = book.SheetNames.map((name) => nameTimes(book.Sheets[name]));
       if (!["xlsx", "xlsm"].includes(bookType)) return write(book, settings);
       for (const sheet of sheets) sheet["!cols"] ??= columnsOf(sheet);
       const looks = sheets.map(looksOf);

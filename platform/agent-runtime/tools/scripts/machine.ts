@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import { decodeEntryName } from "@corvane/client-sdk/zip/reader.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
@@ -51,8 +52,6 @@ function localize(method: string, value: string | number, settings: string, othe
 
 const paint = (workbook: ArrayBuffer, looks: string): Uint8Array =>
   withLooks(new Uint8Array(workbook), JSON.parse(looks) as SheetLooks);
-
-const archivedName = (bytes: Uint8Array): string => decodeEntryName(new Uint8Array(bytes));
 
 const readRows = (list: string): string => JSON.stringify(parseCsv(list));
 
@@ -109,6 +108,7 @@ interface MachineParts {
   /** Gives a file's text. */
   readonly decode: (bytes: Uint8Array, name?: string) => string;
   readonly print: (line: string) => void;
+  readonly locale: Locale;
 }
 
 /**
@@ -117,7 +117,7 @@ interface MachineParts {
  */
 export async function runInMachine(
   code: string,
-  { files, decode, print }: MachineParts,
+  { files, decode, print, locale }: MachineParts,
 ): Promise<readonly Written[]> {
   const machine = await QuickJS.create({
     wasm: readFileSync(fileOf("quickjs-wasi/quickjs.wasm")),
@@ -131,7 +131,7 @@ export async function runInMachine(
     run(library?.adaptation ?? "", name).dispose();
   };
   for (const [name, call] of Object.entries({
-    archivedName,
+    archivedName: (bytes: Uint8Array) => decodeEntryName(new Uint8Array(bytes), locale),
     decode,
     load,
     localize,

@@ -138,6 +138,41 @@ test("what a script makes of a workbook keeps its days, has the colours that it 
   expect(fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
 });
 
+test("a timesheet's hours add up and stay hours, and a workbook's days are the same ones in a CSV file", async () => {
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      run(
+        `const { Sheets } = xlsx.readFile("hours.xlsx"), rows = xlsx.utils.sheet_to_json(Sheets.May);
+         console.log(rows.reduce((sum, row) => sum + (row.End - row.Start) * 24, 0), String(rows[0].Start));
+         const sheet = xlsx.utils.json_to_sheet(rows);
+         xlsx.writeFile(xlsx.utils.book_new(sheet, "May"), "copy.xlsx");
+         console.log(xlsx.utils.sheet_to_csv(Sheets.May));
+         console.log(xlsx.utils.sheet_to_csv(sheet));`,
+        "hours.xlsx",
+      ),
+      { tool: "read_file", input: { path: "copy.xlsx" } },
+      "Done.",
+    ],
+    { environment: { TZ: "Asia/Shanghai" } },
+  );
+  const hours = new ExcelJS.Workbook();
+  hours.properties.date1904 = true;
+  const sheet = hours.addWorksheet("May");
+  sheet.addRows([
+    ["Day", "Start", "End"],
+    [new Date("2026-05-04"), 8 / 24, 16.5 / 24],
+  ]);
+  sheet.getCell("A2").numFmt = "dd.mm.yyyy";
+  sheet.getCell("B2").numFmt = sheet.getCell("C2").numFmt = "hh:mm";
+  await hours.xlsx.writeFile(path.join(cwd, "hours.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const [head, day] = ["Day,Start,End", "2026-05-04,8:00,16:30"];
+  expect(toolResults()).toEqual([
+    ["8.5 8:00", head, "04.05.2026,08:00,16:30", head, day, "copy.xlsx is written."].join("\n"),
+    expect.stringContaining("A2: 2026-05-04 | B2: 8:00 | C2: 16:30"),
+  ]);
+});
+
 test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
   const join = (name: string, settings: string) =>
     run(

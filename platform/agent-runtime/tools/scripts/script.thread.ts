@@ -44,7 +44,7 @@ function describe(failure: unknown): string {
   return line === undefined ? message : `${message} (line ${line})`;
 }
 
-const outcome = await runInMachine(code, { files, decode, print }).then(
+const outcome = await runInMachine(code, { files, decode, print, locale }).then(
   (written) => ({ written }),
   (failure: unknown) => ({ written: [], failure: describe(failure) }),
 );
