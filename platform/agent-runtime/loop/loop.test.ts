@@ -420,6 +420,29 @@ test("work that was interrupted and is given again goes on from what is done", a
   expect(messages()?.slice(2)).toEqual(["At noon: write a and b"]);
 });
 
+test("a correction still holds when the work that it corrects is given again", async () => {
+  const unauthorized = refusal(401, "Unauthorized");
+  const { runtime, session, prompt, model } = await startConversation([
+    hanging("Dear Mr Zhao"),
+    unauthorized,
+    "Written to Meier.",
+    hanging("Dear Mr Zhao"),
+  ]);
+  const order = "Write to Zhao";
+  const working = prompt(order);
+  await runtime.until(() => runtime.said() !== "");
+  await prompt("No, to Meier", { delivery: "steer" });
+  await expect(working).rejects.toThrow("MODEL_KEY_REFUSED");
+  await prompt(order);
+  const holds = expect.stringContaining("What the user has written since then still holds");
+  expect(userMessages(model.requests.at(-1))).toEqual([order, "No, to Meier", holds, order]);
+  const again = prompt(order);
+  await runtime.until(() => runtime.said().endsWith("Zhao"));
+  expect(userMessages(model.requests.at(-1))?.slice(4)).toEqual([order]);
+  runtime.notify("session/cancel", { sessionId: session });
+  await again;
+});
+
 test("the user's own words outlive every summary, and the model is told of what it doesn't see", async () => {
   const log = "one line of a log\n".repeat(30_000);
   const { prompt, model } = await startConversation([

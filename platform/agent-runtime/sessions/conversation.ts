@@ -52,6 +52,8 @@ const TAKEN_BACK =
   "What was said from here on is left out, because a part of it was taken back. What still stands comes again, or is this:";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
+const AMENDED =
+  " What the user has written since then still holds, and counts more where it says otherwise than the following.";
 
 /** The user's messages, for all who work in the conversation. */
 interface Course {
@@ -132,6 +134,8 @@ export class Conversation {
   pendingDelegation: PendingDelegation | undefined;
   /** The user's words for work that has not come to its end. */
   unfinished: string | undefined;
+  /** Whether they have said more while it went on, such as a correction. */
+  #isAmended = false;
   /** What the user has said before the latest summary. */
   earlierWords: readonly SaidWords[] = [];
   /** The calls that read the skills by which was worked before it. */
@@ -193,6 +197,7 @@ export class Conversation {
       case "turn.started":
       case "turn.steered":
         if (this.#isUsers) this.#count(type, data);
+        if (type === "turn.steered") this.#isAmended = true;
         // A message into the running turn finds tools at work.
         const isAgain = type === "turn.started" && this.#beginTurn(data);
         this.#recall(recalled);
@@ -547,8 +552,11 @@ export class Conversation {
     this.#endOpenCalls(data.takesUpCalls === true);
     const words = orderIn(data);
     const last = this.messages.at(-1);
-    const isAgain = words === this.unfinished && last !== undefined && !isRequest(last);
-    if (isAgain) this.messages.push({ role: "user", text: GO_ON, isOwn: true, number: this.#course.count });
+    // After a stop, it is a new order.
+    this.#isAmended &&= words === this.unfinished && data.followsStop !== true;
+    const isAgain = words === this.unfinished && last !== undefined && (this.#isAmended || !isRequest(last));
+    const text = GO_ON + (this.#isAmended ? AMENDED : "");
+    if (isAgain) this.messages.push({ role: "user", text, isOwn: true, number: this.#course.count });
     this.unfinished = words;
     return isAgain;
   }

@@ -543,7 +543,9 @@ test("a correction is read while the agent still works on what it corrects, and 
   for (const [id, text] of Object.entries({ c1: "No, to Meier!", c2: "不对，是给王总" })) {
     await wecom.start(message(id, text));
     const correction = await prompts.next();
-    expect([correction.text, correction.options.delivery]).toEqual([text, "steer"]);
+    expect(correction.options.delivery).toBe("steer");
+    // Its sender will see only the last answer.
+    expect(correction.text).toMatch(new RegExp(`最后的回答要独立完整[^]*${text}$`));
     correction.end();
   }
   await vi.waitFor(() => expect(said).toHaveLength(2));

@@ -266,7 +266,7 @@ export class MessageStarts<Turn extends MessageTurn> {
   async addToRunning(
     { id, model, reasoningEffort }: StoredWorkbenchSession,
     { turn, place }: PlacedTurn<Turn>,
-    request: Pick<TurnRequest, "prompt" | "userText">,
+    request: Pick<TurnRequest, "prompt" | "userText" | "trustedContext">,
   ): Promise<void> {
     const { usageSource, equipment } = this.#side;
     await runWithWorkbenchUsageSource(usageSource, () =>

@@ -42,6 +42,10 @@ const MORE_WAITS =
 const GOES_ON =
   "发送者发出这条消息时还没有看到你的上一条回答，两条可能是同一件事：“这些”等说法也可能包括前面发来的文件，合计、汇总、比较时要一并算上。";
 
+/** On a phone, nobody sees an answer before its end, and only the last one of a turn arrives. */
+const COMES_MEANWHILE =
+  "你还在处理发送者的上一条消息时，又收到了这一条。你为上一条写的内容，发送者一个字也没有看到，只会收到你最后的回答。这一条若更正或补充上一条，就照此完成；若是另一件事，两件都要做完。最后的回答要独立完整：从头写出两条消息的全部结果，不要只写新的或剩下的部分。";
+
 const asSent = ({ turn: { text, message, receivedAt } }: OpenTurn) => ({
   text,
   files: message.files,
@@ -181,7 +185,8 @@ export class ChannelStarts {
     // Somebody may have gone on at the desktop, and it may have been written before its sender was asked.
     if (channelEntries(session.history, corrected.turn).isOver || (await this.#cards.find(session))) return;
     const { text: prompt, userText } = readByAgent(turn);
-    await this.#turns.addToRunning(session, { turn, place }, { prompt, userText });
+    const trustedContext = [CONTEXT, COMES_MEANWHILE].join("\n\n");
+    await this.#turns.addToRunning(session, { turn, place }, { prompt, userText, trustedContext });
     open.isQueued = false;
     turn.isMerged = true;
     await this.#journal.save(name, turn);
