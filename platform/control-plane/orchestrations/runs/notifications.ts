@@ -3,6 +3,7 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import type { OrchestrationRunSource } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { hasRefusedSteps, omissionKinds } from "@corvane/client-sdk/results/omissions.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import { dataText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
@@ -202,12 +203,16 @@ function isRecovery(plane: ControlPlane, policy: OrchestrationWorkspacePolicy, {
   return earlier !== undefined && isOutcome(earlier.status) && wants(policy, earlier.status);
 }
 
-/** Somebody has started it, and does something else by now. In a room, its answer tells them. */
+/** A room shows the answer, and the digital employee that has started a run for somebody waits for it and tells them. */
+const ANSWERED_SOURCES: readonly OrchestrationRunSource[] = ["GROUP_CHAT", "API"];
+
+/** Somebody has started it, and does something else by now. */
 const isAwaited = (
   { now }: ControlPlane,
   { source, startedAt }: FinishedRun,
   isUnattended: boolean,
-): boolean => !isUnattended && source !== "GROUP_CHAT" && now() - Date.parse(startedAt) >= WATCHED_MS;
+): boolean =>
+  !isUnattended && !ANSWERED_SOURCES.includes(source) && now() - Date.parse(startedAt) >= WATCHED_MS;
 
 /** As the workspace's policy wants it, and whoever waits for it in any case. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {

@@ -1261,8 +1261,8 @@ test("whoever has started a run that took longer hears of its end, whatever else
       ["begin", "ask"],
     ]),
   );
-  const toldAfter = async (milliseconds: number) => {
-    const { id } = await start(flow);
+  const toldAfter = async (milliseconds: number, begin = async () => (await start(flow)).id) => {
+    const id = await begin();
     await reached(plane, id, "ask", "WAITING");
     wait(milliseconds);
     const taskId = String(outputsOf(await view(id), "ask")?.["task_id"]);
@@ -1274,6 +1274,17 @@ test("whoever has started a run that took longer hears of its end, whatever else
   };
   expect(await toldAfter(1000)).toEqual([]);
   expect(await toldAfter(5 * 60_000)).toEqual([scope.actorId]);
+
+  // It waits for the flow, and tells its user itself.
+  const byEmployee = async () => {
+    const { id } = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+    await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+    const { snapshotId } = await client.getOrchestrationEntryInputV1(...own, flow, scope.accessToken);
+    const request = { orchestrationId: flow, snapshotId, sessionId: crypto.randomUUID(), messageId: "1" };
+    const body = { ...request, input: "Tents", isReadByOthers: false };
+    return (await client.startEmployeeOrchestrationV1(...own, id, body, scope.accessToken)).runId;
+  };
+  expect(await toldAfter(5 * 60_000, byEmployee)).toEqual([]);
 });
 
 test("a risky step waits for the approval of whoever the run works for", async () => {
