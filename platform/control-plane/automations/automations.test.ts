@@ -1024,6 +1024,22 @@ test("its creator hears of a failed run that they have started by hand, unless t
   expect(told()).toHaveLength(2);
 });
 
+test("its creator hears of the end of a flow that they have started by hand, unless they still look at it", async () => {
+  const { plane, create, trigger, end, pass, runs, publishAgentStep, unfinished } = await setUp();
+  const triggers = [{ kind: "MANUAL" as const, enabled: true }];
+  const id = await create({ triggers, executorKind: "ORCHESTRATION", executorId: await publishAgentStep() });
+  const toldAfter = async (milliseconds: number) => {
+    await trigger(id);
+    await vi.waitUntil(() => unfinished().length > 0);
+    pass(milliseconds);
+    end("SUCCEEDED");
+    await vi.waitUntil(async () => (await runs(id)).every(({ status }) => status === "COMPLETED"));
+    return plane.sql.all`SELECT title FROM notifications`.map(({ title }) => title);
+  };
+  expect(await toldAfter(1000)).toEqual([]);
+  expect(await toldAfter(20 * 60_000)).toEqual(["自动化“Daily”已完成"]);
+});
+
 test("its creator hears that a colleague has stopped a run", async () => {
   const { plane, create, trigger, unfinished, addMember, pass } = await setUp();
   await trigger(await create({ mode: "RUN_ONLY", triggers: [{ kind: "MANUAL", enabled: true }] }));

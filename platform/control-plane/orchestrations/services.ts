@@ -208,6 +208,9 @@ export function filesForStarter(plane: ControlPlane, run: FinishedRun): FileReco
   return ids.flatMap((id) => findFile(plane, id) ?? []);
 }
 
+/** Whoever else tells of a run's end names this occasion, so that nobody is told twice. */
+export const orchestrationEndKey = (runId: string): string => `orchestration-run:${runId}`;
+
 /** Called in the transaction that ends a run. */
 export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run observers",

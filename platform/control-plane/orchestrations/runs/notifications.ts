@@ -24,7 +24,7 @@ import {
   listMemberNames,
 } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
-import type { FinishedRun } from "../services.ts";
+import { orchestrationEndKey, type FinishedRun } from "../services.ts";
 import {
   failedStep,
   findRun,
@@ -149,7 +149,7 @@ export const endApproval = (plane: ControlPlane, { id, workspaceId }: StoredRun,
  */
 function endKey({ sql, now }: ControlPlane, run: FinishedRun, isOrder = false): string {
   const { id, workspaceId, orchestrationId, definitionVersion, status, source, errorMessage } = run;
-  if (source !== "TRIGGER_DELIVERY" || isOrder || status === "COMPLETED") return `orchestration-run:${id}`;
+  if (source !== "TRIGGER_DELIVERY" || isOrder || status === "COMPLETED") return orchestrationEndKey(id);
   const success = sql.get`SELECT position FROM orchestration_runs
     WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId} AND status = 'COMPLETED'
     ORDER BY position DESC LIMIT 1`;
