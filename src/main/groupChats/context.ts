@@ -79,11 +79,11 @@ function gatherRoomReads(client: ControlPlaneClient): ControlPlaneClient {
 /** What the parts of the service share. */
 export function createGroupChatContext(options: GroupChatServiceOptions) {
   const client = gatherRoomReads(options.client);
-  const scopeOf = workspaceScope(
-    options.identity,
-    { invalid: groupChatCode("WORKSPACE_INVALID"), denied: groupChatCode("WORKSPACE_SCOPE_DENIED") },
-    client,
-  );
+  const rules = {
+    invalid: groupChatCode("WORKSPACE_INVALID"),
+    denied: groupChatCode("WORKSPACE_SCOPE_DENIED"),
+  };
+  const scopeOf = workspaceScope(options.identity, rules, client);
 
   async function context(workspaceId: string): Promise<WorkspaceApiScope> {
     const scope = await scopeOf(workspaceId);
@@ -98,6 +98,8 @@ export function createGroupChatContext(options: GroupChatServiceOptions) {
     fetchImpl: options.fetchImpl ?? ((...request: Parameters<typeof fetch>) => fetch(...request)),
     createMessageId: options.createMessageId ?? (() => crypto.randomUUID()),
     context,
+    /** For what the user is told while they are in another workspace. */
+    anyContext: workspaceScope(options.identity, { ...rules, isForAll: true }, client),
     avatars: new ReadCache<string>(AVATARS_KEPT),
     participants: new ReadCache<readonly ParticipantRecord[]>(
       PARTICIPANT_LISTS_KEPT,

@@ -51,6 +51,13 @@ export class DesktopGroupChatService {
     return parseRooms(await api.listGroupChatsV1(""));
   }
 
+  async listUnread(workspaceId: string): Promise<readonly ListedRoom[]> {
+    const { api } = await this.#core.anyContext(workspaceId);
+    return (await api.listGroupChatsV1("")).filter(
+      ({ kind, unreadCount, mentioned }) => unreadCount > 0 && (kind === "DIRECT" || mentioned),
+    );
+  }
+
   async load({
     workspaceId,
     roomId,

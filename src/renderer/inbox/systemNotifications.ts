@@ -32,15 +32,18 @@ export class InboxSystemNotificationState {
 const isKnowledgeInvitation = ({ kind, targetType }: InboxNotification) =>
   kind === "INVITATION" && targetType === "KNOWLEDGE_DOCUMENT";
 
+/** Of these, notices of their own tell where the window is. */
+const TOLD_OTHERWISE = ["WORKBENCH_SESSION", "TASK_COMPLETION", "CHAT"] as const;
+
 export function shouldShowInboxSystemNotification(
   item: InboxNotification,
-  { enabledChannels }: NotificationPreferences,
+  { enabledChannels }: Pick<NotificationPreferences, "enabledChannels">,
   foreground: boolean,
+  toldOtherwise: readonly string[] = TOLD_OTHERWISE,
 ): boolean {
   const { kind, targetType, context } = item;
   const desktopEligible = context?.["desktopEligible"];
-  const hasOwnNotice = isOneOf(context?.["type"], ["WORKBENCH_SESSION", "TASK_COMPLETION", "CHAT"]);
-  if (hasOwnNotice && desktopEligible === false) return false;
+  if (isOneOf(context?.["type"], toldOtherwise) && desktopEligible === false) return false;
   const qualifies = ["MENTION", "EXECUTION", "SUBSCRIPTION", "INTEGRATION"].includes(kind);
   if (!qualifies && !isKnowledgeInvitation(item)) return false;
   // Its user has ordered it: the switch of its kind is about followed tasks.

@@ -74,6 +74,8 @@ export const groupChatsRequests = requestGroup("groupChats", {
   /** One room as the lists show it. */
   loadListed: request(workspaceId, roomId).returns<ListedRoom>(),
   listRooms: request(workspaceId).as("list").returns<readonly GroupChatRoom[]>(),
+  /** Chats in which somebody has written to the user, or named them. Of any of their workspaces. */
+  listUnread: request(workspaceId).returns<readonly ListedRoom[]>(),
   getRoom: request(workspaceId, roomId, optional(integer("beforeSequence")))
     .as("get")
     .returns<GroupChatRoomDetail>(),

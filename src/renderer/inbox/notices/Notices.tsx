@@ -18,7 +18,7 @@ import { useShell, useShellState } from "../../shell/context.ts";
 import { SetUnreadCompletions } from "../TaskCompletionProvider.tsx";
 import { announceUnreadCount } from "../windowEvents.ts";
 import { ignore, type NoticeContext } from "./context.ts";
-import { watchInboxElsewhere } from "./elsewhere.ts";
+import { watchChatsElsewhere, watchInboxElsewhere } from "./elsewhere.ts";
 import { watchRemindersElsewhere } from "./reminders.ts";
 import { startNotices } from "./startNotices.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -110,6 +110,7 @@ function useOtherWorkspaces(): void {
       };
       watchWorkbench(context);
       watchInboxElsewhere(context);
+      watchChatsElsewhere(context);
       watchRemindersElsewhere(context);
     }
   });

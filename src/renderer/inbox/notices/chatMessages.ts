@@ -1,4 +1,6 @@
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
+import type { Translate } from "@corvane/localization";
 import {
   desktopGroupMessageEventReference,
   desktopWorkMessageFromGroupData,
@@ -10,6 +12,21 @@ import { loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
 import { ignore, isBeingRead, type NoticeContext } from "./context.ts";
 
 const MAX_REMEMBERED_MESSAGES = 512;
+
+/** What a notice says of a message. */
+export async function messageLine(t: Translate, body: string, textKind: TextKind): Promise<string> {
+  const { workMessageNotificationDisplayBody } =
+    await import("@corvane/client-sdk/messages/notificationBody.ts");
+  return workMessageNotificationDisplayBody(
+    body,
+    t("groupChat.attachmentOnlyMessage"),
+    t("groupChat.forward.recordTitle"),
+    t("workMessage.taskCard.label"),
+    t("assistantDrawer.ownerNotice.hiddenSummary"),
+    t("groupChat.mention.allMembers"),
+    textKind,
+  );
+}
 
 /** Returns the handler of the workspace's events that announces chat messages, each of them once. */
 export function createChatNotices(
@@ -26,24 +43,15 @@ export function createChatNotices(
     const [oldest = ""] = handled;
     if (handled.size > MAX_REMEMBERED_MESSAGES) handled.delete(oldest);
 
-    const [preferences, { workMessageNotificationDisplayBody }] = await Promise.all([
+    const { t } = current();
+    const [preferences, body] = await Promise.all([
       loadChatNoticePreferences(context, "WORK_MESSAGE", ...(message.isMention ? ["MENTION" as const] : [])),
-      import("@corvane/client-sdk/messages/notificationBody.ts"),
+      messageLine(t, message.body, message.textKind),
     ]).catch((error: unknown) => {
       handled.delete(id);
       throw error;
     });
     if (signal.aborted) return;
-    const { t } = current();
-    const body = workMessageNotificationDisplayBody(
-      message.body,
-      t("groupChat.attachmentOnlyMessage"),
-      t("groupChat.forward.recordTitle"),
-      t("workMessage.taskCard.label"),
-      t("assistantDrawer.ownerNotice.hiddenSummary"),
-      t("groupChat.mention.allMembers"),
-      message.textKind,
-    );
     await showChatNotice(
       context,
       {

@@ -62,6 +62,8 @@ export async function showNotice(
   await bridge.shell.showNotification({
     ...notice,
     workspaceSlug: current().workspaceSlug,
+    // A workspace's name may be longer.
+    categoryLabel: fitNotificationText(notice.categoryLabel, 60),
     title: fitNotificationText(notice.title, 120) || notice.categoryLabel,
     body: fitNotificationText(notice.body, 1000),
   });

@@ -1,7 +1,17 @@
-import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
+import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import type { InboxNotification, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { DesktopSystemNotification } from "../../../shared/notifications/types.ts";
-import { inboxNotificationTarget } from "../systemNotifications.ts";
-import { ignore, isNoticeEnabled, loadNotificationTexts, showNotice, type NoticeContext } from "./context.ts";
+import { inboxNotificationTarget, shouldShowInboxSystemNotification } from "../systemNotifications.ts";
+import { messageLine } from "./chatMessages.ts";
+import {
+  ignore,
+  loadNotificationTexts,
+  loadNoticePreferences,
+  showNotice,
+  type NoticeContext,
+} from "./context.ts";
+import { isReminder } from "./unread.ts";
 
 const LOOK_INTERVAL_MS = 30_000;
 const UNREAD = { page: 1, pageSize: 50, unreadOnly: true } as const;
@@ -32,13 +42,17 @@ export async function tellOfElsewhere(
   });
 }
 
-/** Agents, flows and colleagues that need them, or have done what they wait for. `watchWorkbench` tells of conversations. */
-function concernsThem(
-  item: InboxNotification,
-): item is InboxNotification & { readonly kind: "MENTION" | "EXECUTION" } {
-  const { kind, context } = item;
-  return kind === "MENTION" || (kind === "EXECUTION" && context?.["type"] !== "WORKBENCH_SESSION");
-}
+/** What the system would tell of there, too. `watchWorkbench` tells of conversations, and reminders come by themselves. */
+const isToldOf =
+  (preferences: Pick<NotificationPreferences, "enabledChannels">) =>
+  (item: InboxNotification): boolean =>
+    !isReminder(item) && shouldShowInboxSystemNotification(item, preferences, false, ["WORKBENCH_SESSION"]);
+
+/** Agents that stand still until they get an answer, then colleagues who ask for one. */
+const urgencyOf = ({ asks, kind }: InboxNotification): number => {
+  if (asks) return 2;
+  return kind === "MENTION" ? 1 : 0;
+};
 
 /** Tells of what comes into the inbox of a workspace while its user is in another one. */
 export function watchInboxElsewhere(context: NoticeContext): void {
@@ -49,11 +63,52 @@ export function watchInboxElsewhere(context: NoticeContext): void {
   lookRegularly(signal, async () => {
     const { items } = await bridge.inbox.listNotificationsPage(workspaceId, UNREAD);
     const known = latest;
+    const news = known === undefined ? [] : items.filter(({ occurredAt }) => occurredAt > known);
+    const preferences = news.length > 0 && (await loadNoticePreferences(context));
+    // What couldn't be told for lack of a connection is looked at again.
     latest = [latest ?? "", ...items.map(({ occurredAt }) => occurredAt)].sort().at(-1);
-    if (known === undefined) return;
-    const news = items.filter(({ occurredAt }) => occurredAt > known).filter(concernsThem);
-    for (const item of news.slice(0, MAX_AT_ONCE).toReversed())
-      if (await isNoticeEnabled(context, item.kind))
-        await tellOfElsewhere(context, item, item.kind).catch(ignore);
+    if (!preferences) return;
+    const chosen = news
+      .filter(isToldOf(preferences))
+      .toSorted((one, other) => urgencyOf(other) - urgencyOf(one))
+      .slice(0, MAX_AT_ONCE);
+    // The last one stands on top.
+    for (const item of chosen.toReversed())
+      if (item.kind !== "ASSIGNMENT") await tellOfElsewhere(context, item, item.kind).catch(ignore);
+  });
+}
+
+/** Colleagues who write to the user, or name them in a room, wait for an answer. */
+export function watchChatsElsewhere(context: NoticeContext): void {
+  const { bridge, workspaceId, elsewhere, signal, current } = context;
+  /** The latest message of each unread chat. */
+  let known: ReadonlyMap<string, number> | undefined;
+
+  lookRegularly(signal, async () => {
+    const rooms = await bridge.groupChats.listUnread(workspaceId);
+    // A room goes on talking after it has named somebody.
+    const news = rooms.filter(({ id, kind, latestSequence, preference }) => {
+      const before = known?.get(id);
+      const isNew = before === undefined || (kind === "DIRECT" && latestSequence > before);
+      return known !== undefined && isNew && !preference.muted;
+    });
+    const preferences = news.length > 0 && (await loadNoticePreferences(context));
+    known = new Map(rooms.map(({ id, latestSequence }) => [id, latestSequence]));
+    if (!preferences) return;
+    const { enabledChannels } = preferences;
+    const isWanted = ({ mentioned }: ListedRoom) =>
+      enabledChannels.WORK_MESSAGE.includes("DESKTOP") ||
+      (mentioned && enabledChannels.MENTION.includes("DESKTOP"));
+    for (const { id, title, latestMessage } of news.filter(isWanted).slice(0, MAX_AT_ONCE)) {
+      const { content = "", ...author } = latestMessage ?? {};
+      await showNotice(context, {
+        notificationId: crypto.randomUUID(),
+        kind: "WORK_MESSAGE",
+        categoryLabel: elsewhere?.name ?? "",
+        title,
+        body: await messageLine(current().t, content, messageTextKind(author)),
+        target: { type: "GROUP_CHAT", id },
+      }).catch(ignore);
+    }
   });
 }

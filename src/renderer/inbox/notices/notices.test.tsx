@@ -24,7 +24,7 @@ import { showNotice, type NoticeContext } from "./context.ts";
 import { watchHomeConversation } from "./homeConversation.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
-import { watchInboxElsewhere } from "./elsewhere.ts";
+import { watchChatsElsewhere, watchInboxElsewhere } from "./elsewhere.ts";
 import { watchRemindersElsewhere } from "./reminders.ts";
 import { watchUnread } from "./unread.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -380,21 +380,26 @@ test("inbox news is announced once, and a reported read wins over a load under w
   await expectShown("title", ["news"]);
 
   // Somebody has changed five tasks at once.
-  for (const title of ["1", "2", "3", "4", "5"])
+  const change = (title: string, targetId: string) =>
     items.push({
       ...item(title, 40),
       kind: "SUBSCRIPTION",
       targetType: "WORK_ITEM",
+      targetId,
       context: { desktopEligible: true },
     });
+  for (const id of ["1", "2", "3", "4", "5"]) change(id, id);
   await unread.refresh();
   await expectShown("title", ["news", "1", "2", "3"]);
+  change("2 is done", "2");
+  await unread.refresh();
+  await expectShown("title", ["news", "1", "2", "3", "2 is done"]);
 
   const report = (detail: object) => void dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
   report({ workspaceId: "another", unreadCount: 9 });
   duringLoad = () => report({ workspaceId, unreadCount: 0 });
   await unread.refresh();
-  expect(counts).toEqual([1, 3, 3, 8, 0]);
+  expect(counts).toEqual([1, 3, 3, 8, 9, 0]);
 });
 
 test("a due reminder stands in the window, unless the system has just shown it", async () => {
@@ -493,14 +498,46 @@ test("whoever is in another workspace hears of agents, flows and colleagues that
   watchInboxElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name: "Shop" } });
   await vi.waitFor(() => expect(listNotificationsPage).toHaveBeenCalledOnce());
   items.unshift(
-    item("Ada asks", 3),
+    item("Ada asks", 3, { asks: "ANSWER" }),
+    item("a flow is done", 6),
+    item("a task is in review", 5, { kind: "SUBSCRIPTION", context: { desktopEligible: true } }),
     item("@Ann", 2, { kind: "MENTION" }),
     item("a followed task", 2, { kind: "SUBSCRIPTION" }),
     item("a conversation, which is told of by itself", 2, { context: { type: "WORKBENCH_SESSION" } }),
   );
   await vi.advanceTimersByTimeAsync(30_000);
-  await expectShown("title", ["@Ann", "Ada asks"]);
+  // What matters most comes last, and stands on top.
+  await expectShown("title", ["a flow is done", "@Ann", "Ada asks"]);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(shown).toHaveLength(2);
-  expect(shown[1]).toMatchObject({ categoryLabel: "Shop", workspaceSlug: "acme" });
+  expect(shown).toHaveLength(3);
+  expect(shown[2]).toMatchObject({ categoryLabel: "Shop", workspaceSlug: "acme" });
+});
+
+test("whoever is in another workspace hears of colleagues who write to them in the one before", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = (kind: string, content: string) => ({
+    id: uuid(),
+    kind,
+    title: kind === "DIRECT" ? "Bo" : "Release",
+    latestSequence: 1,
+    mentioned: kind === "GROUP",
+    preference: { muted: false },
+    latestMessage: { content, senderType: "MEMBER" },
+  });
+  let chats = [chat("DIRECT", "seen there")];
+  const listUnread = vi.fn<() => object>(() => chats);
+  const { context, expectShown, shown } = setUp({ groupChats: { listUnread } as never });
+  const name = "Institute of Applied ".repeat(4);
+  watchChatsElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name } });
+  await vi.waitFor(() => expect(listUnread).toHaveBeenCalledOnce());
+  chats = [...chats, chat("DIRECT", "May I say *500*?"), chat("GROUP", "@Ann, is it out?")];
+  await vi.advanceTimersByTimeAsync(30_000);
+  await expectShown("body", ["May I say *500*?", "@Ann, is it out?"]);
+  // Only the direct chat goes on with them.
+  chats = chats.map((each) => ({ ...each, latestSequence: 2 }));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await expectShown("title", ["Bo", "Release", "Bo", "Bo"]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown).toHaveLength(4);
 });

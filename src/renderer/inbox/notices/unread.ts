@@ -53,15 +53,19 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   const baseline = new InboxSystemNotificationState(startedAt);
   const shownBySystem = new Set<string>();
   let revision = 0;
-  let lately: readonly number[] = [];
+  /** When the system told of each task last. */
+  const lately = new Map<string | undefined, number>();
 
-  /** Somebody can change hundreds of tasks at once. After the first few, their followers know where to look. */
-  function isOfBurst({ kind, targetType }: InboxNotification): boolean {
+  /**
+   * Somebody can change hundreds of tasks at once. After the first few, their followers know where to look. Of those,
+   * they hear how it goes on.
+   */
+  function isOfBurst({ kind, targetType, targetId }: InboxNotification): boolean {
     if (kind !== "SUBSCRIPTION" || targetType !== "WORK_ITEM") return false;
     const now = Date.now();
-    lately = lately.filter((at) => now - at < BURST_MS);
-    if (lately.length >= MAX_OF_BURST) return true;
-    lately = [...lately, now];
+    for (const [id, at] of lately) if (now - at >= BURST_MS) lately.delete(id);
+    if (!lately.has(targetId) && lately.size >= MAX_OF_BURST) return true;
+    lately.set(targetId, now);
     return false;
   }
 
