@@ -204,6 +204,29 @@ test("a PDF that is locked against changes is joined with all that is on its pag
   ]);
 });
 
+test("a script reads what many invoices say at once, and is told which one it can't read", async () => {
+  const names = ["a.pdf", "b.pdf", "offer.docx", "locked.pdf"];
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `for (const name of ${JSON.stringify(names)})
+         try { console.log(name, /First|Second|Sales/.exec(text(name))[0]); } catch (failure) { console.log(failure.message); }`,
+      ...names,
+    ),
+    "Done.",
+  ]);
+  const locked = await PDFDocument.create();
+  locked.addPage();
+  locked.encrypt({ ownerPassword: "bank", userPassword: "mine" });
+  await writeFile(path.join(cwd, "a.pdf"), samplePdf("First"));
+  await writeFile(path.join(cwd, "b.pdf"), samplePdf("Second"));
+  await writeFile(path.join(cwd, "offer.docx"), await sampleDocument());
+  await writeFile(path.join(cwd, "locked.pdf"), await locked.save());
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^a\.pdf First\nb\.pdf Second\noffer\.docx Sales\nlocked\.pdf can't be read/),
+  ]);
+});
+
 test("photos of any kind and pages of PDFs become small pictures for mails and PDFs, and slides take pictures by their paths", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(

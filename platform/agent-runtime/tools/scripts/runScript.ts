@@ -6,7 +6,7 @@ import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { withFormatOf } from "@corvane/node/storedText.ts";
 import { runThreadJob } from "@corvane/node/threadJob.ts";
 import type { Turn } from "../../sessions/turn.ts";
-import { isDocument, readBytes, refuseDocument } from "../documents/documentJobs.ts";
+import { documentTextOf, isDocument, readBytes, refuseDocument } from "../documents/documentJobs.ts";
 import { noteWritten, replaceableDocument } from "../documents/writeDocument.ts";
 import { showContents, shownFile, type Shown } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
@@ -30,7 +30,7 @@ export const runScriptHeader = describeTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Runs JavaScript, unasked: for exact sums, long tables, many files at once, slides, PDFs to join or split, and files that no other tool makes. `files[path]` has a file's bytes, `text(path)` its text; text or bytes put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS, with xlsx-js-style's `s`), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives bytes), `zip` (fflate), and `await jpeg(bytes, 1600, page)` for any picture or PDF page, upright and at most that long.",
+    "Runs JavaScript, unasked: for exact sums, long tables, many files at once, slides, PDFs to join or split, and files that no other tool makes. `files[path]` has a file's bytes, `text(path)` its text, also of PDFs and Word; text or bytes put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS, with xlsx-js-style's `s`), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives bytes), `zip` (fflate), and `await jpeg(bytes, 1600, page)` for any picture or PDF page, upright and at most that long.",
   fields: {
     code: text("`await` works."),
     files: optional(list(z.string(), "The files that it reads.")),
@@ -42,6 +42,27 @@ export const runScriptHeader = describeTool({
 interface ScriptInput {
   readonly code: string;
   readonly files?: readonly string[] | undefined;
+}
+
+/** Of what only looks like one, such as a web page that is called ".xls", a script gets the text as it is. */
+const IS_BINARY = /^(?:%PDF|PK|\xD0\xCF)/;
+const READ_AT_ONCE = 4;
+
+/** What the documents among these files say, as whoever reads one by one is told it. */
+async function readDocuments(files: ReadonlyMap<string, Buffer>, { turn, signal }: ToolContext) {
+  const texts = new Map<string, string | Error>();
+  const waiting = files.entries();
+  const readOn = async () => {
+    for (const [name, bytes] of waiting) {
+      if (!isDocument(name) || !IS_BINARY.test(bytes.toString("latin1", 0, 4))) continue;
+      const place = { path: name, name, isOutside: false };
+      const { documentWorkspaceId } = turn.session.settings;
+      texts.set(name, await documentTextOf(bytes, place, signal, documentWorkspaceId).catch(toToolFailure));
+    }
+  };
+  await Promise.all(Array.from({ length: READ_AT_ONCE }, readOn));
+  signal.throwIfAborted();
+  return texts;
 }
 
 /** Runs the script. What it has made is yet to be written; where each change is asked about, `readResults` shows it. */
@@ -71,7 +92,8 @@ export async function runOnFiles(
   if (files.size > 0) await showContents(context, () => shown(files));
   await permits.check();
 
-  const order: ScriptOrder = { code, files, locale: turn.locale };
+  const documents = /\btext\b/.test(code) ? await readDocuments(files, context) : new Map<string, string>();
+  const order: ScriptOrder = { code, files, locale: turn.locale, documents };
   const { written, failure, printed } = await runThreadJob<ScriptOutcome>(
     THREAD,
     order,

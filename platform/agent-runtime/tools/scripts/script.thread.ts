@@ -8,6 +8,8 @@ export interface ScriptOrder {
   readonly code: string;
   readonly files: ReadonlyMap<string, Uint8Array>;
   readonly locale: Locale;
+  /** What its documents say, or why that can't be read. */
+  readonly documents: ReadonlyMap<string, string | Error>;
 }
 
 export interface ScriptOutcome {
@@ -20,7 +22,7 @@ export interface ScriptOutcome {
 const MAX_PRINTED = 1 << 24;
 const MAX_FAILURE_LENGTH = 2_000;
 
-const { code, files, locale } = workerData as ScriptOrder;
+const { code, files, locale, documents } = workerData as ScriptOrder;
 const lines: string[] = [];
 let room = MAX_PRINTED;
 
@@ -31,6 +33,9 @@ function print(line: string): void {
 }
 
 function decode(bytes: Uint8Array, name = "It"): string {
+  const said = documents.get(name);
+  if (said instanceof Error) throw said;
+  if (said !== undefined) return said;
   const decoder = new PiecewiseDecoder(locale);
   const text = bytes.length > 0 ? decoder.decode(bytes) : "";
   if (text === undefined) throw new Error(`${name} is no text: files[…] has its bytes.`);
