@@ -12,7 +12,7 @@ import {
   WRITTEN_BY_AGENT,
   CORVANE_RUN_AGENT_METHOD,
 } from "@corvane/client-sdk/workbench/delegates.ts";
-import { meetingContextIn, outdatedCopiesIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
+import { meetingContextIn, outdatedAttachmentsIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -112,7 +112,7 @@ export async function runFormally(
     waitedNote(turn.prompt.writtenAt, Date.now()),
     before,
     before && sentNote(turn),
-    outdatedCopiesIn(message),
+    outdatedAttachmentsIn(message),
     meetingContextIn(message),
   ]
     .filter(Boolean)

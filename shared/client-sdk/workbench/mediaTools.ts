@@ -57,12 +57,19 @@ export const MEETING_HEADING =
 /** The same, for whomever the message asks. */
 export const meetingContextIn = (prompt: string): string => partsIn(prompt, [MEETING_HEADING]);
 
-/** Stands above the files that the user has changed since they attached them or, from the cloud, got them. */
+/** Stands above the attachments that the user has changed since. */
 export const OUTDATED_HEADING =
-  "The user has saved these files anew since they attached or got them, and the copies here lack that:";
+  "The user has saved these files anew since they attached them, and the attached copies lack that:";
+/** Stands above the files from the cloud that the user has changed since. */
+export const OUTDATED_IN_CLOUD_HEADING =
+  "The user has saved these files anew since they got them, and the copies in the sandbox lack that:";
 
-/** The same, for whomever the message asks. */
-export const outdatedCopiesIn = (prompt: string): string => partsIn(prompt, [OUTDATED_HEADING]);
+/** The same, for whoever gets the attachments, and the other files as the user has them by now. */
+export const outdatedAttachmentsIn = (prompt: string): string => partsIn(prompt, [OUTDATED_HEADING]);
+
+/** The same, for whoever works where the message's agent does. */
+export const outdatedCopiesIn = (prompt: string): string =>
+  partsIn(prompt, [OUTDATED_HEADING, OUTDATED_IN_CLOUD_HEADING]);
 
 export type SpeechFileJob = Pick<StoredJob, "id" | "status" | "text" | "errorCode">;
 

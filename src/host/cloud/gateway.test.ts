@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -244,7 +244,16 @@ testWithCommands("delivered files are lasting copies, registered once for each v
   refuse(413);
   const [uploaded] = await deliver("out/report.md");
   expect(findFile(plane, uploaded?.cloudFile?.id ?? "")).toMatchObject({ fileName: "report.md", length: 7 });
-  expect(await readFile(fileURLToPath(first[0]?.uri ?? ""), "utf8")).toBe("one\n");
+  const copy = fileURLToPath(first[0]?.uri ?? "");
+  expect(await readFile(copy, "utf8")).toBe("one\n");
+
+  // Sent once more, it leaves alone what the user has corrected.
+  await writeFile(copy, "corrected");
+  await run(handle, "echo one > out/report.md");
+  const again = await deliver("out/report.md");
+  expect(await readFile(fileURLToPath(again[0]?.uri ?? ""), "utf8")).toBe("one\n");
+  expect(await readFile(copy, "utf8")).toBe("corrected");
+  expect(await deliver("out/report.md")).toEqual(again);
 
   desktop.network = (_, send) => send();
   const { tenantId, workspaceId, accessToken } = scope;

@@ -14,8 +14,8 @@ import { hasControlCharacter, isFilledText } from "@corvane/client-sdk/validatio
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import type { DeliveredCloudAttachment } from "../../../main/agentRuntime/executionHost.ts";
 import { describeUpload, type UploadSource } from "../../../main/files/upload.ts";
-import { writeFileAtomically } from "../../files/atomicWrite.ts";
-import { sha256Bytes } from "../../files/digests.ts";
+import { createFileAtomically } from "../../files/atomicWrite.ts";
+import { sha256, sha256Bytes } from "../../files/digests.ts";
 import { createHiddenFolder } from "../../workbench/files/hiddenArea.ts";
 import { discardBody } from "../sandboxApi.ts";
 import { boundedSignal, proxyRequest, type LeaseAccess } from "./leaseAccess.ts";
@@ -48,13 +48,25 @@ export const isDeliverableName = (name: string, platform: NodeJS.Platform): bool
   !hasControlCharacter(name) &&
   !(platform === "win32" && isRefusedOnWindows(name));
 
-/** Named by origin and content, so that a snapshot that a message refers to never changes. */
+/**
+ * Named by origin and content, so that a snapshot that a message refers to never changes. One that the user has
+ * corrected is theirs: what is sent again gets a place of its own.
+ */
 async function createAttachmentSnapshot(root: string, source: string, file: SandboxFile): Promise<string> {
-  const identity = sha256Bytes(JSON.stringify([source, file.sha256]));
-  const folder = await createHiddenFolder(root, ["deliveries", identity], "WORKBENCH_RESOURCE_SCOPE_DENIED");
-  const snapshot = path.join(folder, file.fileName);
-  await writeFileAtomically(snapshot, file.bytes);
-  return snapshot;
+  for (let corrected = 0; ; corrected += 1) {
+    const identity = sha256Bytes(
+      JSON.stringify([source, file.sha256, ...(corrected > 0 ? [corrected] : [])]),
+    );
+    const folder = await createHiddenFolder(
+      root,
+      ["deliveries", identity],
+      "WORKBENCH_RESOURCE_SCOPE_DENIED",
+    );
+    const snapshot = path.join(folder, file.fileName);
+    if (await createFileAtomically(snapshot, file.bytes)) return snapshot;
+    // A program may hold it so that it can't be read.
+    if ((await sha256(snapshot).catch(() => undefined)) === file.sha256) return snapshot;
+  }
 }
 
 /** Brings the files that an agent made in the sandbox home, as lasting copies in the session's local directory. */

@@ -3,6 +3,7 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 import {
   mediaAnalysisToolContext,
   OUTDATED_HEADING,
+  OUTDATED_IN_CLOUD_HEADING,
   workbenchSpeechToolContext,
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import {
@@ -111,10 +112,10 @@ function sentFromCloud(
  * Agents work with copies, which the user may take for the files themselves. Where those lie isn't told: the user has
  * only handed over what was in them.
  */
-async function outdatedAttachments(
+async function outdatedCopies(
   { ports, records }: Pick<WorkbenchEngine, "ports" | "records">,
   { session }: WorkbenchResidentSession,
-  { attachments, directory, delegates }: Submission,
+  { attachments, directory, delegates, executionLocation }: Submission,
 ): Promise<string | undefined> {
   const { history } = await records.require(session.id);
   const ids = new Set(attachments.map(({ id }) => id));
@@ -122,27 +123,35 @@ async function outdatedAttachments(
     .filter(({ kind }) => kind === "user-message")
     .flatMap(attachmentsOf)
     .filter(({ id }) => !ids.has(id));
-  const copies: GivenCopy[] = [...earlier, ...attachments].flatMap(({ id, name, path }) =>
+  const attached = [...earlier, ...attachments].flatMap(({ id, name, path }) =>
     path === undefined ? [] : [{ name, path, isNew: ids.has(id) }],
   );
-  copies.push(...sentFromCloud(history, attachments));
-  if (copies.length === 0) return undefined;
   // Nobody is sure to know it still after a summary.
   const summaries = history.filter(({ kind }) => kind === "compaction").length;
   const reader = [...delegates.map(({ id }) => id), summaries].join();
-  const outdated = (await ports.attachmentPort?.outdated(directory, copies, reader).catch(() => [])) ?? [];
-  if (outdated.length === 0) return undefined;
-  return [
-    OUTDATED_HEADING,
-    ...outdated
-      .slice(0, MAX_NAMED_FILES)
-      .map(
-        ({ name, isInFolder }) =>
-          `- ${name}${isInFolder ? " (the new version lies in the working folder)" : ""}`,
-      ),
-    ...(outdated.length > MAX_NAMED_FILES ? [`(and ${outdated.length - MAX_NAMED_FILES} more)`] : []),
-    "Where your answer rests on such a copy, say that it goes by the earlier version, so that they can attach the new one.",
-  ].join("\n");
+  async function tell(heading: string, copies: readonly GivenCopy[]): Promise<string | undefined> {
+    if (copies.length === 0) return undefined;
+    const outdated = (await ports.attachmentPort?.outdated(directory, copies, reader).catch(() => [])) ?? [];
+    if (outdated.length === 0) return undefined;
+    return [
+      heading,
+      ...outdated
+        .slice(0, MAX_NAMED_FILES)
+        .map(
+          ({ name, isInFolder }) =>
+            `- ${name}${isInFolder ? " (the new version lies in the working folder)" : ""}`,
+        ),
+      ...(outdated.length > MAX_NAMED_FILES ? [`(and ${outdated.length - MAX_NAMED_FILES} more)`] : []),
+      "Where your answer rests on such a copy, say that it goes by the earlier version, so that they can attach the new one.",
+    ].join("\n");
+  }
+  return paragraphs(
+    await tell(OUTDATED_HEADING, attached),
+    // On this computer, agents read what the user has saved.
+    executionLocation === "cloud"
+      ? await tell(OUTDATED_IN_CLOUD_HEADING, sentFromCloud(history, attachments))
+      : undefined,
+  );
 }
 
 /** Builds the text for the runtime, and registers the message's media tools and its expected echoes. */
@@ -165,7 +174,7 @@ export async function executionPromptWithAttachmentContext(
     submission.trustedContext,
     workbenchSpeechToolContext(attachments),
     mediaAnalysisToolContext(attachments),
-    await outdatedAttachments(engine, resident, submission),
+    await outdatedCopies(engine, resident, submission),
     needsQuestionInstruction ? ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION : undefined,
     attachmentContextTask && (await runAttachmentContextTask(resident, attachmentContextTask)),
   );
