@@ -28,13 +28,15 @@ test("what was forgotten comes back neither from an old conversation nor from a 
   await say("请记住：我最喜欢乌龙茶");
   const [tea] = await remembered(1);
   await say("推荐一种乌龙茶", "冻顶乌龙适合你，因为你最喜欢乌龙茶");
-  await say("客户会议在哪里开？", "客户会议在三楼");
+  const { sessionId } = await say("客户会议在哪里开？", "客户会议在三楼");
   await companion.newConversation(id);
   expect(await companion.exportMemory(id)).toBe(true);
   const [file = ""] = saved;
   expect(file).toContain("我最喜欢乌龙茶");
   expect(await importText(file)).toMatchObject({ importedCount: 0, duplicateCount: 1 });
   expect(await companion.workbenchRuntimeContext(id, "客户会议的地点")).toContain("客户会议在三楼");
+  // There, it would be told what it has just said.
+  expect(await companion.workbenchRuntimeContext(id, "客户会议的地点", sessionId)).not.toContain("三楼");
 
   const stateOf = async () =>
     /corvane:memory (\w+)/.exec((await companion.workbenchRuntimeContext(id)) ?? "")?.[1];

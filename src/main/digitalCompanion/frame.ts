@@ -60,6 +60,12 @@ export interface CompanionLearning {
   learnFrom(scope: CompanionScope, session: StoredWorkbenchSession): Promise<void>;
 }
 
+export interface RecallOptions {
+  /** The conversation that goes on with the query, if it isn't a new one. */
+  readonly sessionId?: string | undefined;
+  readonly maxCharacters?: number;
+}
+
 /** Builds the trusted context of a conversation. */
 export interface CompanionRecall {
   /** Begins to read what the context will need, while the member's record is being synchronised. */
@@ -69,7 +75,7 @@ export interface CompanionRecall {
     scope: CompanionScope,
     companion: RecalledCompanion,
     query: string,
-    maxCharacters?: number,
+    options?: RecallOptions,
   ): Promise<string>;
   /** The persona alone, for when nothing can be confirmed. */
   personaContext(scope: CompanionScope, record: StoredDigitalCompanion): string;

@@ -185,11 +185,15 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
 
 /** What the companion does in the workbench's own conversations. */
 function workbenchShare(frame: CompanionFrame, { learning, recall }: CompanionParts) {
-  async function runtimeContext(scope: CompanionScope, query: string): Promise<string | undefined> {
+  async function runtimeContext(
+    scope: CompanionScope,
+    query: string,
+    sessionId: string | undefined,
+  ): Promise<string | undefined> {
     if (!recall) return undefined;
     recall.prepare(scope);
     try {
-      return await recall.runtimeContext(scope, await frame.loadSynchronized(scope), query);
+      return await recall.runtimeContext(scope, await frame.loadSynchronized(scope), query, { sessionId });
     } catch (failure) {
       if (!isTransientReadFailure(failure)) throw failure;
       // Offline, nobody can say whether a fact has been forgotten elsewhere.
@@ -199,10 +203,14 @@ function workbenchShare(frame: CompanionFrame, { learning, recall }: CompanionPa
 
   return {
     /** A damaged file or a refusal leaves the prompt without the persona, and never stops it. */
-    async workbenchRuntimeContext(workspaceId: string, query = ""): Promise<string | undefined> {
+    async workbenchRuntimeContext(
+      workspaceId: string,
+      query = "",
+      sessionId?: string,
+    ): Promise<string | undefined> {
       const scope = await frame.scope(workspaceId);
       try {
-        return await runtimeContext(scope, query);
+        return await runtimeContext(scope, query, sessionId);
       } catch (failure) {
         if (isIdentityFailure(failure)) throw failure;
         frame.reportFailure("DIGITAL_COMPANION_CONTEXT_FAILED", failure);

@@ -113,7 +113,7 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
   }
 
   async function composeContext(
-    { scope, companion, prompt, subject: { context }, options, keltSetup }: Turn,
+    { scope, companion, prompt, subject: { context }, previous, options, keltSetup }: Turn,
     instructed: TodayHomeAgentContext | undefined,
     isPersonal: boolean,
   ): Promise<string> {
@@ -122,8 +122,9 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
     if (instructed) text += homeTurnInstruction(prompt, instructed);
     if (keltSetup) text = keltSetupInstructions(keltSetup.applicationId);
     if (!isPersonal || !recall) return text;
-    const budget = WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS - text.length - 1;
-    const persona = await recall.runtimeContext(scope, companion, prompt, budget);
+    const maxCharacters = WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS - text.length - 1;
+    const sessionId = previous?.session?.id;
+    const persona = await recall.runtimeContext(scope, companion, prompt, { sessionId, maxCharacters });
     return [persona, text].filter(Boolean).join("\n");
   }
 

@@ -28,19 +28,26 @@ const record = {
   ],
 } as unknown as StoredDigitalCompanion;
 
-function recall(rows: readonly CompanionTranscriptRow[], query: string): Promise<string> {
+function recall(
+  rows: readonly CompanionTranscriptRow[],
+  query: string,
+  within?: { readonly sessionId: string; readonly history: readonly { readonly kind: string }[] },
+): Promise<string> {
+  const memoryTranscript = async (_workspaceId: string, _excluded: unknown, hidden: ReadonlySet<string>) =>
+    within && hidden.has(within.sessionId) ? [] : rows;
   const scope = { tenantId: "t", actorId: "a", workspaceId: "w", locale: "en-US", verify: async () => {} };
   const frame = {
     now: () => new Date(),
     scope: async () => scope,
     recallableFacts: async () => [],
-    workbench: async () => ({ workbench: { memoryTranscript: async () => rows } }),
+    workbench: async () => ({ workbench: { memoryTranscript, history: async () => within?.history } }),
     store: {
       readMarkdown: async () => ({ facts: [], documents: [], documentHits: [], exactIds: [] }),
       searchTranscript: async () => rows,
     },
   } as unknown as CompanionFrame;
-  return createCompanionRecall(frame).runtimeContext(scope as unknown as CompanionScope, { record }, query);
+  const context = scope as unknown as CompanionScope;
+  return createCompanionRecall(frame).runtimeContext(context, { record }, query, within);
 }
 
 /** An answered conversation; each message is a minute later than the one before. */
@@ -62,6 +69,17 @@ test("what was said after an answer is told with it, and takes the answer away o
   const told = await ask("My yellow bicycle rides well");
   expect(told).toContain("8,400");
   expect(told).not.toContain("bicycle");
+});
+
+test("a conversation is told of its own earlier messages only once these are summarised", async () => {
+  const rows = talk("s", 1, ["The Berger offer costs 8,400"]);
+  const ask = (...kinds: readonly string[]) =>
+    recall(rows, "What does the Berger offer cost?", {
+      sessionId: "s",
+      history: kinds.map((kind) => ({ kind })),
+    });
+  expect(await ask("user-message")).not.toContain("8,400");
+  expect(await ask("user-message", "compaction")).toContain("8,400");
 });
 
 test("a date that was changed in another conversation is told, though many speak of the old one in the question's words", async () => {

@@ -171,6 +171,7 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     query: string,
     record: StoredDigitalCompanion,
     facts: Facts,
+    sessionId: string | undefined,
   ): Promise<NonNullable<PartnerRecall["transcript"]>> {
     const terms = digitalPartnerTerms(query);
     if (terms.length === 0) return [];
@@ -186,6 +187,11 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     );
     const hidden = new Set([...record.archivedSessionIds, ...moments]);
     const { workbench } = await frame.workbench();
+    // The agent has all of its own conversation before it, until that is summarised.
+    if (sessionId !== undefined) {
+      const history = await workbench.history(sessionId);
+      if (!history.some(({ kind }) => kind === "compaction")) hidden.add(sessionId);
+    }
     const rows = (await workbench.memoryTranscript(
       scope.workspaceId,
       excluded,
@@ -247,12 +253,12 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       firstPages.set(scope, page);
     },
 
-    async runtimeContext(scope, { record, policy }, text, maxCharacters) {
+    async runtimeContext(scope, { record, policy }, text, { sessionId, maxCharacters } = {}) {
       const query = text.trim();
       const now = frame.now();
       const facts = await frame.recallableFacts(scope, record);
       const documents = await recallDocuments(scope, record, policy, facts, query);
-      const searchTranscript = () => recallTranscript(scope, query, record, facts);
+      const searchTranscript = () => recallTranscript(scope, query, record, facts, sessionId);
       // Where there is nothing else, both can be read at once.
       const [mirror, sole] = await Promise.all([
         store.readMarkdown(scope, query, facts, documents),

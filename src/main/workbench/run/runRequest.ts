@@ -20,7 +20,11 @@ export interface WorkbenchRunServices {
   /** Behind its owner-access wrapper. */
   readonly workbench: Pick<DesktopWorkbench, "createSession" | "getSession" | "history">;
   readonly digitalCompanion?: {
-    workbenchRuntimeContext?(workspaceId: string, prompt: string): Promise<string | undefined>;
+    workbenchRuntimeContext?(
+      workspaceId: string,
+      prompt: string,
+      resumeSessionId?: string,
+    ): Promise<string | undefined>;
     trackWorkbenchSession?(workspaceId: string, sessionId: string): void | Promise<void>;
   };
   readonly meetings?: {
@@ -64,8 +68,9 @@ export async function runWorkbenchRequest(
   services: WorkbenchRunServices,
   input: WorkbenchRunInput,
 ): Promise<StoredWorkbenchSession> {
+  const { workspaceId, prompt, resumeSessionId } = input;
   const persona = (await isForCompanion(services, input))
-    ? services.digitalCompanion?.workbenchRuntimeContext?.(input.workspaceId, input.prompt)
+    ? services.digitalCompanion?.workbenchRuntimeContext?.(workspaceId, prompt, resumeSessionId)
     : undefined;
   const trustedContextTask = persona?.then((text) => text || undefined);
   // The workbench awaits it, unless it refuses the message before that.
