@@ -224,6 +224,12 @@ export const orchestrationRunMessages = defineMessages({
     "前回の結果:",
     "지난번 결과:",
   ],
+  "orchestration.run.basedOn": [
+    "以上内容针对或依据的原文：",
+    "What that is about, or was made from:",
+    "上記の対象または元になった内容：",
+    "위 내용의 대상 또는 바탕이 된 글:",
+  ],
   "orchestration.run.startedWith": [
     "启动流程时提供的内容：",
     "What the flow was started with:",

@@ -547,7 +547,10 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: {
       Write: ({ text }) => (/Dear Ann[^]*Too cold/.test(text) ? `${letter} Thank you!` : letter),
-      Rate: ({ text }) => JSON.stringify(text.includes("Thank you!") ? { ok: true, why: "Fine" } : cold),
+      Rate: ({ text }) =>
+        JSON.stringify(
+          text.includes("Thank you!") ? { ok: true, why: "It is warm, and true. ".repeat(20) } : cold,
+        ),
     },
     values: { input: "Farewell" },
     says: { Send: /Dear Ann[^]*Thank you!$/ },
@@ -930,6 +933,46 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Answer: /actorId[^]*Who is in\?$/, "Call them": /actorId[^]*Cord/ },
     hides: { "Call them": /Acme|Who is in/ },
   },
+  "what a model or a colleague says of a letter, however long, goes on with that, and what they write anew in its place":
+    {
+      flow: ({ agent, approval, ask, model }) => [
+        {
+          form,
+          write: model("Write"),
+          check: model("Check it"),
+          ok: approval("Good?"),
+          send: agent("Send"),
+          remark: ask("What should change?"),
+          revise: model("Revise"),
+          correct: ask("Correct"),
+          post: agent("Post"),
+        },
+        [
+          ["form", "write"],
+          ["write", "check"],
+          ["check", "ok"],
+          ["ok.approved", "send"],
+          ["write", "remark"],
+          ["remark", "revise"],
+          ["write", "correct"],
+          ["correct", "post"],
+        ],
+      ],
+      answers: {
+        Write: letter,
+        "Check it": cold.why,
+        "What should change?": cold.why,
+        Correct: `${letter} Thank you!`,
+      },
+      values: { input: "Farewell" },
+      says: {
+        "Good?": /Too cold[^]*Dear Ann/,
+        // Whoever sends a short message tells it from what that was made from.
+        Send: /^Send\n\nToo cold.*\n\n\S+：\n\nDear Ann.*$/,
+        Revise: /Too cold[^]*Dear Ann/,
+        Post: /^Post\n\nDear Ann.*Thank you!$/,
+      },
+    },
   "what programs read of a row they read also behind a remark, and a loop that ends with a refusal says why":
     {
       flow: ({ approval }) => [

@@ -1018,10 +1018,11 @@ test("what models have sorted goes on once with their answers, behind several co
   const records = plane.service(workItemRecords);
   const items = records.choices(caller, "", { page: 1, pageSize: 5 }).items;
   const given = items.map((item) => [item.description, records.files(caller, item).length] as const);
+  const heading = "以上内容针对或依据的原文：";
   // The form's file is for whoever the form itself leads to.
   expect(Object.fromEntries(given)).toEqual({
-    "Answer it\n\nUrgent\n\nOrder\n\nTwo tents\n\nTown: Oslo": 0,
-    "File it\n\nUrgent\n\nTwo tents\n\nTown: Oslo\n\nOrder": 1,
+    [`Answer it\n\nUrgent\n\n${heading}\n\nOrder\n\nTwo tents\n\nTown: Oslo`]: 0,
+    [`File it\n\nUrgent\n\nTwo tents\n\nTown: Oslo\n\n${heading}\n\nOrder`]: 1,
   });
   const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
   expect(said?.outputs["text"]).toBe("Urgent");
