@@ -215,6 +215,23 @@ test("senders see who has read their messages", async () => {
   expect((await view(ben, undefined, "tw")).foundMessages).toMatchObject([{ message: { content: "two" } }]);
 });
 
+test("what waits for its reader is what was written to them or names them", async () => {
+  const { workspaceId, owner, member, ada, ben } = await start();
+  const participants = [{ id: member.actorId, type: "MEMBER" }] as const;
+  const room = await ada.createRoom(workspaceId, input({ participants }));
+  const direct = await ada.createRoom(workspaceId, input({ kind: "DIRECT", participants }));
+  const waiting = async () => (await ada.listUnread(workspaceId)).map(({ content }) => content);
+  const write = (roomId: string, content: string) => ben.sendMessage({ workspaceId, roomId, content });
+  await write(room.id, "Lunch?");
+  expect(await waiting()).toEqual([]);
+  await write(direct.id, "May I say 500?");
+  await write(room.id, `[@Ada](mention://member/${owner.actorId}) is it out?`);
+  expect(await waiting()).toEqual([expect.stringContaining("is it out?"), "May I say 500?"]);
+  const { newsId } = (await ada.listUnread(workspaceId))[0] ?? {};
+  await write(room.id, "I think so");
+  expect((await ada.listUnread(workspaceId))[0]?.newsId).toBe(newsId);
+});
+
 test.each<readonly [string, (chat: DesktopGroupChatService, workspaceId: string) => Promise<unknown>]>([
   ["WORKSPACE_INVALID", (chat) => chat.listRooms("team")],
   ["WORKSPACE_SCOPE_DENIED", (chat) => chat.listRooms(crypto.randomUUID())],

@@ -1,4 +1,4 @@
-import type { groupChatsRequests } from "../../shared/groupChats/requests.ts";
+import type { groupChatsRequests, UnreadChat } from "../../shared/groupChats/requests.ts";
 import type { NamedInput } from "../../shared/ipc/contract.ts";
 import {
   MAX_ROOM_NICKNAME_LENGTH,
@@ -24,6 +24,9 @@ import {
   loadGroupChatWorkspaceWithClient,
 } from "@corvane/client-sdk/groupChats/workspaceView.ts";
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { NEWEST_CONVERSATION } from "@corvane/client-sdk/conversations/loader.ts";
+import type { Conversation } from "@corvane/client-sdk/conversations/records.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
 import { isCount, isSameId } from "@corvane/client-sdk/validation/values.ts";
 import type { AnnouncementInput, PreferencePatch } from "../../shared/groupChats/payloads.ts";
@@ -35,6 +38,9 @@ import { deleteMessages, forwardMessages, sendMessage } from "./messages.ts";
 import { createRoom, loadDetail, parseParticipants, parseRooms, requireCursor, updateRoom } from "./rooms.ts";
 
 type BindingInput = Omit<ExternalChatBinding, "id" | "roomId">;
+
+/** Of the latest ones. */
+const MAX_UNREAD_AGENTS = 20;
 
 type Given<Input, Required extends keyof Input> = Pick<Input, Required> & Partial<Input>;
 
@@ -51,11 +57,41 @@ export class DesktopGroupChatService {
     return parseRooms(await api.listGroupChatsV1(""));
   }
 
-  async listUnread(workspaceId: string): Promise<readonly ListedRoom[]> {
+  async listUnread(workspaceId: string): Promise<readonly UnreadChat[]> {
     const { api } = await this.#core.anyContext(workspaceId);
-    return (await api.listGroupChatsV1("")).filter(
-      ({ kind, unreadCount, mentioned }) => unreadCount > 0 && (kind === "DIRECT" || mentioned),
-    );
+    const { updatedBefore, cursorId } = NEWEST_CONVERSATION;
+    const [rooms, { items: ownChats }] = await Promise.all([
+      api.listGroupChatsV1(""),
+      api.listConversationsV1(updatedBefore, cursorId, MAX_UNREAD_AGENTS),
+    ]);
+    const isUnread = ({
+      unreadCount,
+      preference,
+    }: Pick<ListedRoom, "unreadCount"> & Pick<Conversation, "preference">) =>
+      unreadCount > 0 && !preference.muted;
+    return [
+      ...rooms.filter(isUnread).flatMap(({ id, kind, title, mentioned: isMention, latestMessage }) => {
+        if (!latestMessage || (kind === "GROUP" && !isMention)) return [];
+        const { id: messageId, content } = latestMessage;
+        const textKind = messageTextKind(latestMessage);
+        const newsId = kind === "GROUP" ? id : messageId;
+        return { id, channel: "GROUP", title, content, textKind, isMention, newsId } as const;
+      }),
+      ...ownChats.filter(isUnread).flatMap(({ id, title, latestMessage }) => {
+        // Without a text it has failed, of which the inbox tells.
+        if (latestMessage?.role !== "ASSISTANT" || latestMessage.content === "") return [];
+        const { id: newsId, content } = latestMessage;
+        return {
+          id,
+          channel: "DIRECT",
+          title,
+          content,
+          textKind: "literal",
+          isMention: false,
+          newsId,
+        } as const;
+      }),
+    ];
   }
 
   async load({

@@ -16,6 +16,7 @@ import {
 } from "@corvane/client-sdk/groupChats/selections.ts";
 import { MESSAGE_FILTERS } from "@corvane/client-sdk/messages/filters.ts";
 import type { GroupChatRoomDetail, GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import {
   argument,
@@ -50,6 +51,19 @@ const roomId = text("roomId");
 const messageId = text("messageId");
 const seenAnnouncement = record("seen", text("content"), argument("fileIds", readFileIds));
 
+/** A chat in which somebody has written to the user or named them, or an agent has answered them. */
+export interface UnreadChat {
+  readonly id: string;
+  /** "DIRECT" with an agent. */
+  readonly channel: "GROUP" | "DIRECT";
+  readonly title: string;
+  readonly content: string;
+  readonly textKind: TextKind;
+  readonly isMention: boolean;
+  /** The same until there is something new for the user. A room goes on talking after it has named somebody. */
+  readonly newsId: string;
+}
+
 /** Rooms, their messages and their people. */
 export const groupChatsRequests = requestGroup("groupChats", {
   load: namedRequest(
@@ -74,8 +88,8 @@ export const groupChatsRequests = requestGroup("groupChats", {
   /** One room as the lists show it. */
   loadListed: request(workspaceId, roomId).returns<ListedRoom>(),
   listRooms: request(workspaceId).as("list").returns<readonly GroupChatRoom[]>(),
-  /** Chats in which somebody has written to the user, or named them. Of any of their workspaces. */
-  listUnread: request(workspaceId).returns<readonly ListedRoom[]>(),
+  /** Of any of the user's workspaces. */
+  listUnread: request(workspaceId).returns<readonly UnreadChat[]>(),
   getRoom: request(workspaceId, roomId, optional(integer("beforeSequence")))
     .as("get")
     .returns<GroupChatRoomDetail>(),

@@ -15,9 +15,9 @@ export function ChatDrawer() {
   const { groupChats } = useWorkspaceBridge();
   const [{ isOpen, visit = 0 }, change] = useChatDrawer();
   const recent = useRecentChats();
-  const show = (id: string) => {
-    // The answers of a worker come under the id of their conversation.
-    const isConversation = recent.data?.conversations.some((each) => each.id === id);
+  const show = (id: string, channel: "DIRECT" | "GROUP" = "GROUP") => {
+    // The answers of a worker come under the id of their conversation. After a change of workspace, none is known yet.
+    const isConversation = channel === "DIRECT" || recent.data?.conversations.some((each) => each.id === id);
     const place = { channel: isConversation ? "DIRECT" : "GROUP", id } as const;
     change({ isOpen: true, place, isChosen: true, visit: visit + 1 });
   };
@@ -39,7 +39,7 @@ export function ChatDrawer() {
     (request) =>
       "memberId" in request
         ? write.mutate({ id: request.memberId, label: request.memberName })
-        : show(request.roomId),
+        : show(request.roomId, request.channel),
   );
   useEffect(() => subscribeProductWorkMessageOpen(open), [open]);
   return isOpen && <Panel />;

@@ -1,6 +1,5 @@
-import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import type { InboxNotification, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
-import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
+import type { UnreadChat } from "../../../shared/groupChats/requests.ts";
 import type { DesktopSystemNotification } from "../../../shared/notifications/types.ts";
 import { inboxNotificationTarget, shouldShowInboxSystemNotification } from "../systemNotifications.ts";
 import { messageLine } from "./chatMessages.ts";
@@ -78,37 +77,28 @@ export function watchInboxElsewhere(context: NoticeContext): void {
   });
 }
 
-/** Colleagues who write to the user, or name them in a room, wait for an answer. */
+/** Colleagues who write to the user, or name them in a room, wait for an answer. Agents have found one. */
 export function watchChatsElsewhere(context: NoticeContext): void {
   const { bridge, workspaceId, elsewhere, signal, current } = context;
-  /** The latest message of each unread chat. */
-  let known: ReadonlyMap<string, number> | undefined;
+  let known: ReadonlySet<string> | undefined;
 
   lookRegularly(signal, async () => {
-    const rooms = await bridge.groupChats.listUnread(workspaceId);
-    // A room goes on talking after it has named somebody.
-    const news = rooms.filter(({ id, kind, latestSequence, preference }) => {
-      const before = known?.get(id);
-      const isNew = before === undefined || (kind === "DIRECT" && latestSequence > before);
-      return known !== undefined && isNew && !preference.muted;
-    });
+    const chats = await bridge.groupChats.listUnread(workspaceId);
+    const news = chats.filter(({ newsId }) => known?.has(newsId) === false);
     const preferences = news.length > 0 && (await loadNoticePreferences(context));
-    known = new Map(rooms.map(({ id, latestSequence }) => [id, latestSequence]));
+    known = new Set(chats.map(({ newsId }) => newsId));
     if (!preferences) return;
-    const { enabledChannels } = preferences;
-    const isWanted = ({ mentioned }: ListedRoom) =>
-      enabledChannels.WORK_MESSAGE.includes("DESKTOP") ||
-      (mentioned && enabledChannels.MENTION.includes("DESKTOP"));
-    for (const { id, title, latestMessage } of news.filter(isWanted).slice(0, MAX_AT_ONCE)) {
-      const { content = "", ...author } = latestMessage ?? {};
+    const { WORK_MESSAGE, MENTION } = preferences.enabledChannels;
+    const isWanted = ({ isMention }: UnreadChat) =>
+      WORK_MESSAGE.includes("DESKTOP") || (isMention && MENTION.includes("DESKTOP"));
+    for (const { id, channel, title, content, textKind } of news.filter(isWanted).slice(0, MAX_AT_ONCE))
       await showNotice(context, {
         notificationId: crypto.randomUUID(),
         kind: "WORK_MESSAGE",
         categoryLabel: elsewhere?.name ?? "",
         title,
-        body: await messageLine(current().t, content, messageTextKind(author)),
-        target: { type: "GROUP_CHAT", id },
+        body: await messageLine(current().t, content, textKind),
+        target: { type: channel === "DIRECT" ? "DIRECT_CHAT" : "GROUP_CHAT", id },
       }).catch(ignore);
-    }
   });
 }

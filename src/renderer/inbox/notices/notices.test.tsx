@@ -516,28 +516,17 @@ test("whoever is in another workspace hears of agents, flows and colleagues that
 test("whoever is in another workspace hears of colleagues who write to them in the one before", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
-  const chat = (kind: string, content: string) => ({
-    id: uuid(),
-    kind,
-    title: kind === "DIRECT" ? "Bo" : "Release",
-    latestSequence: 1,
-    mentioned: kind === "GROUP",
-    preference: { muted: false },
-    latestMessage: { content, senderType: "MEMBER" },
-  });
-  let chats = [chat("DIRECT", "seen there")];
+  const chat = (title: string, content: string) =>
+    ({ id: uuid(), channel: "GROUP", title, content, textKind: "literal", newsId: uuid() }) as const;
+  let chats = [chat("Bo", "seen there")];
   const listUnread = vi.fn<() => object>(() => chats);
   const { context, expectShown, shown } = setUp({ groupChats: { listUnread } as never });
   const name = "Institute of Applied ".repeat(4);
   watchChatsElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name } });
   await vi.waitFor(() => expect(listUnread).toHaveBeenCalledOnce());
-  chats = [...chats, chat("DIRECT", "May I say *500*?"), chat("GROUP", "@Ann, is it out?")];
+  chats = [...chats, chat("Cai", "May I say *500*?"), chat("Release", "@Ann, is it out?")];
   await vi.advanceTimersByTimeAsync(30_000);
   await expectShown("body", ["May I say *500*?", "@Ann, is it out?"]);
-  // Only the direct chat goes on with them.
-  chats = chats.map((each) => ({ ...each, latestSequence: 2 }));
-  await vi.advanceTimersByTimeAsync(30_000);
-  await expectShown("title", ["Bo", "Release", "Bo", "Bo"]);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(shown).toHaveLength(4);
+  expect(shown).toHaveLength(2);
 });
