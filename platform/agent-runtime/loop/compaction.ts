@@ -31,6 +31,8 @@ const KEPT_SHARE_OF_REST = 0.25;
 const EARLIER_SHARE = 0.1;
 /** The share of the context window that a summary is generated from. */
 const SOURCE_SHARE = 0.7;
+/** The share of that which an earlier summary may take. */
+const MAX_SUMMARY_SHARE = 0.25;
 const ATTEMPTS = 3;
 
 const HEADING = "Summary of the conversation so far:";
@@ -133,10 +135,25 @@ function withoutUnread(
   });
 }
 
-/** Fits a conversation into the context window by truncating its messages. */
+/**
+ * Fits a conversation into the context window by truncating its messages. An earlier summary is all that is left of the
+ * conversation's beginning, and stays whole.
+ */
 function fitted(messages: readonly Message[], tokens: number): Message[] {
   const all = tokensOfAll(messages);
   if (all <= tokens) return [...messages];
+  const [first, ...later] = messages;
+  if (first?.role === "user" && first.summary) {
+    const { summary, ...said } = first;
+    const [text = ""] = summary;
+    const size = tokensOfText(text);
+    if (first.text.startsWith(text) && size <= tokens * MAX_SUMMARY_SHARE) {
+      const words = { ...said, text: first.text.slice(text.length) };
+      return fitted([words, ...later], tokens - size).map((message, index) =>
+        index === 0 ? { ...message, text: text + message.text } : message,
+      );
+    }
+  }
   const maxTokens = Math.max(Math.floor(tokens / messages.length), 50);
   const rest = messages.filter((message) => tokensOf(message) <= maxTokens);
   const share = (tokens - tokensOfAll(rest)) / Math.max(all - tokensOfAll(rest), 1);

@@ -194,6 +194,21 @@ test("a summary makes room for several steps, also beside a long task", async ()
   for (const [index, at] of asked.slice(1).entries()) expect(at - (asked[index] ?? 0)).toBeGreaterThan(4);
 });
 
+test("a summary rests on the whole earlier one, however long what came since is", async () => {
+  const sums = Array.from({ length: 300 }, (_, index) => `Customer ${index} owes ${index * 37} euros.`).join(
+    " ",
+  );
+  const look = (name: string) => ({ tool: "list_files", input: { path: `${name} word`.repeat(4_000) } });
+  const { prompt, model } = await startConversation(
+    ["A lot.", "Gladly.", sums, ["a", "b", "c", "d", "e"].map(look), "They are there.", "Done."],
+    small(24_000),
+  );
+  for (const text of ["What do they owe?", "Thanks", "/compact", "Look for their letters"])
+    await prompt(text);
+  const [, again] = model.requests.filter(isSummary);
+  expect(JSON.stringify(again)).toContain(sums);
+});
+
 test("a summary is asked for at the conversation's end, which its provider has read before", async () => {
   const list = { tool: "list_files", input: {} };
   const { prompt, model } = await startConversation([
