@@ -114,6 +114,9 @@ export const ADAPTATIONS = {
     class Time extends Date {
       toJSON() { return SSF.format(clockOf(+this), +this); }
       toString() { return this.toJSON(); }
+      toLocaleString() { return this.toJSON(); }
+      // In 1899, the clocks of many places went by the sun.
+      toLocaleTimeString(...settings) { return new Date(2000, 0, 1, this.getHours(), this.getMinutes(), this.getSeconds()).toLocaleTimeString(...settings); }
       valueOf() { return (Date.UTC(this.getFullYear(), this.getMonth(), this.getDate(), this.getHours(), this.getMinutes(), this.getSeconds(), this.getMilliseconds()) - Date.UTC(1899, 11, 31)) / 86400000; }
       [Symbol.toPrimitive](kind) { return kind === "string" ? this.toString() : this.valueOf(); }
     }

@@ -44,7 +44,9 @@ interface ScriptInput {
   readonly files?: readonly string[] | undefined;
 }
 
-/** Of what only looks like one, such as a web page that is called ".xls", a script gets the text as it is. */
+/** Scripts have `xlsx` for these, and a long one would keep them waiting. */
+const IS_WORKBOOK = /\.(?:et|ods|xls\w?)$/i;
+/** Of what is only called so, such as a web page, a script gets the text as it is. */
 const IS_BINARY = /^(?:%PDF|PK|\xD0\xCF)/;
 const READ_AT_ONCE = 4;
 
@@ -54,7 +56,8 @@ async function readDocuments(files: ReadonlyMap<string, Buffer>, { turn, signal 
   const waiting = files.entries();
   const readOn = async () => {
     for (const [name, bytes] of waiting) {
-      if (!isDocument(name) || !IS_BINARY.test(bytes.toString("latin1", 0, 4))) continue;
+      if (!isDocument(name) || IS_WORKBOOK.test(name) || !IS_BINARY.test(bytes.toString("latin1", 0, 4)))
+        continue;
       const place = { path: name, name, isOutside: false };
       const { documentWorkspaceId } = turn.session.settings;
       texts.set(name, await documentTextOf(bytes, place, signal, documentWorkspaceId).catch(toToolFailure));
