@@ -3,6 +3,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { sweepLeases } from "../../../platform/control-plane/cloud/sandbox/leases.ts";
 import { findFile } from "../../../platform/control-plane/files/fileStore.ts";
 import { workerSkills } from "../../../platform/control-plane/skills/services.ts";
 import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
@@ -84,32 +85,45 @@ test("overlapping connections share one desktop lease, whose address is trusted 
   expect(await gateway.available(scope.workspaceId)).toBe(false);
 });
 
-testWithCommands("leases outlive the sign-in token that took them, and end without heartbeats", async () => {
-  useFakeClock();
-  const { gateway, scope, desktop, openTask, wait, signIn, client, plane, folder } = await startSandbox();
-  const [handle] = await Promise.all([openTask(), gateway.connection(scope)]);
-  const renewed = () =>
-    plane.sql.all`SELECT id FROM sandbox_leases WHERE expires_at > ${plane.now() + 240_000}`;
-  const isExpired = () =>
-    client.getCloudSandboxCapabilityV1(scope.tenantId, scope.workspaceId, scope.accessToken).then(
-      () => false,
-      () => true,
-    );
-  while (!(await isExpired())) {
-    wait(240_000);
-    desktop.identity = { ...scope, accessToken: signIn("owner@example.com").accessToken };
-    vi.advanceTimersByTime(45_000);
-    await handle.ensureReady();
-    await vi.waitFor(() => expect(renewed()).toHaveLength(2), { interval: 5 });
-  }
-  await run(handle, "echo late > late.txt");
-  expect(await handle.deliverAttachments(folder, ["late.txt"])).toMatchObject([{ cloudFile: {} }]);
+testWithCommands(
+  "leases outlive the sign-in token that took them, and a night without heartbeats",
+  async () => {
+    useFakeClock();
+    const { gateway, scope, desktop, openTask, wait, signIn, client, plane, folder } = await startSandbox();
+    const sessionId = randomUUID();
+    const [handle] = await Promise.all([openTask(sessionId), gateway.connection(scope)]);
+    const renewed = () =>
+      plane.sql.all`SELECT id FROM sandbox_leases WHERE expires_at > ${plane.now() + 240_000}`;
+    const isExpired = () =>
+      client.getCloudSandboxCapabilityV1(scope.tenantId, scope.workspaceId, scope.accessToken).then(
+        () => false,
+        () => true,
+      );
+    while (!(await isExpired())) {
+      wait(240_000);
+      desktop.identity = { ...scope, accessToken: signIn("owner@example.com").accessToken };
+      vi.advanceTimersByTime(45_000);
+      await handle.ensureReady();
+      await vi.waitFor(() => expect(renewed()).toHaveLength(2), { interval: 5 });
+    }
+    await run(handle, "echo late > late.txt");
+    expect(await handle.deliverAttachments(folder, ["late.txt"])).toMatchObject([{ cloudFile: {} }]);
 
-  wait(301_000);
-  vi.advanceTimersByTime(6000);
-  expect(await run(handle, "true")).toBe("404");
-  await expect(handle.ensureReady()).rejects.toThrow(`${LEASE}_NOT_FOUND`);
-});
+    const sleep = async () => {
+      wait(12 * 60 * 60_000);
+      await sweepLeases(plane);
+      vi.advanceTimersByTime(6000);
+      desktop.identity = { ...scope, accessToken: signIn("owner@example.com").accessToken };
+    };
+    await sleep();
+    expect(await run(handle, "true")).toBe("404");
+    await handle.ensureReady();
+    expect(await run(handle, "cat late.txt")).toContain("late");
+    await sleep();
+    await openTask(sessionId);
+    await expect(handle.ensureReady()).rejects.toThrow(`${LEASE}_NOT_FOUND`);
+  },
+);
 
 testWithCommands("a lease reaches only its own folder, with only its own token", async () => {
   const { openTask, folder, addMember, client, scope } = await startSandbox();

@@ -115,8 +115,9 @@ export const cloudSandbox = controlPlaneModule({
   provides: [provide(sandboxCommands, () => new SandboxCommands())],
   rawRoutes: sandboxProxies,
   start(plane) {
-    // Nobody could renew a lease while the control plane was down.
-    plane.sql.run`UPDATE sandbox_leases SET expires_at = ${plane.now() + LEASE_LIFETIME_MS}`;
+    // Nobody could renew a lease while the control plane was down. Those that had expired before are older.
+    plane.sql.run`UPDATE sandbox_leases SET expires_at = ${plane.now() + LEASE_LIFETIME_MS}
+      WHERE expires_at > (SELECT max(expires_at) FROM sandbox_leases) - ${LEASE_LIFETIME_MS}`;
     const stopSweeping = runPeriodically(SWEEP_INTERVAL_MS, () => sweepLeases(plane));
     return async () => {
       await stopSweeping();

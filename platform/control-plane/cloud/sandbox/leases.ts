@@ -18,6 +18,8 @@ import type { SandboxCommands } from "./commands.ts";
 
 /** Several heartbeats long, so that a lease survives an outage of the network. */
 export const LEASE_LIFETIME_MS = 5 * 60_000;
+/** So long after that, its holder may still renew it: somebody has closed the lid while their agent was at work. */
+const RETURN_MS = 7 * 24 * 60 * 60_000;
 export const MAX_TASK_LEASES_PER_MEMBER = 16;
 const QUEUE_WAIT_MS = 60_000;
 const QUEUE_RETRY_SECONDS = 2;
@@ -60,13 +62,23 @@ export async function openFolder(plane: ControlPlane, lease: Lease): Promise<San
 
 const leaseNotFound = () => new ApiError(404, CLOUD_SANDBOX_LEASE_NOT_FOUND);
 
-const findLease = ({ sql, now }: ControlPlane, id: string) =>
+/** Also one that has expired, unless another desktop has taken its conversation over since. */
+const findHeld = ({ sql }: ControlPlane, id: string) =>
   sql.get`SELECT id, workspace_id AS workspaceId, actor_id AS actorId, purpose, reference, tokens,
       expires_at AS expiresAt
-    FROM sandbox_leases WHERE id = ${id} AND expires_at > ${now()}` as Lease | undefined;
+    FROM sandbox_leases WHERE id = ${id}` as Lease | undefined;
 
-export function requireOwnLease(plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, id: string) {
-  const lease = findLease(plane, id);
+function findLease(plane: ControlPlane, id: string): Lease | undefined {
+  const lease = findHeld(plane, id);
+  return lease && lease.expiresAt > plane.now() ? lease : undefined;
+}
+
+export function requireOwnLease(
+  plane: ControlPlane,
+  { workspaceId, actorId }: WorkspaceCaller,
+  id: string,
+  lease = findLease(plane, id),
+) {
   if (lease?.workspaceId !== workspaceId || lease.actorId !== actorId) throw leaseNotFound();
   return lease;
 }
@@ -160,7 +172,8 @@ export async function acquireLease(
 }
 
 export async function renewLease(plane: ControlPlane, caller: WorkspaceCaller, id: string) {
-  const lease = { ...requireOwnLease(plane, caller, id), expiresAt: plane.now() + LEASE_LIFETIME_MS };
+  const held = requireOwnLease(plane, caller, id, findHeld(plane, id));
+  const lease = { ...held, expiresAt: plane.now() + LEASE_LIFETIME_MS };
   plane.sql.run`UPDATE sandbox_leases SET expires_at = ${lease.expiresAt} WHERE id = ${id}`;
   return describeLease(plane, lease, await plane.origin);
 }
@@ -171,10 +184,10 @@ export async function removeTaskFolder(plane: ControlPlane, owner: FolderOwner):
   await rm(folderPath(plane, owner), { recursive: true, force: true });
 }
 
-/** Ends expired leases, and clears away after deleted workspaces and closed accounts. */
+/** Ends what expired leases have left running, and clears away after deleted workspaces and closed accounts. */
 export async function sweepLeases(plane: ControlPlane): Promise<void> {
   const { sql, now } = plane;
-  sql.run`DELETE FROM sandbox_leases WHERE expires_at <= ${now()}`;
+  sql.run`DELETE FROM sandbox_leases WHERE expires_at <= ${now() - RETURN_MS}`;
   sql.run`DELETE FROM sandbox_preparations WHERE expires_at <= ${now()}`;
   const commands = plane.service(sandboxCommands);
   await Promise.all(
