@@ -77,9 +77,22 @@ async function greetInWorkbench() {
   await untilState(id, "completed");
 }
 
+async function talkInWorkbench() {
+  const { run, untilState } = await openWorkbenchFolder(app);
+  let resumeSessionId: string | undefined;
+  for (let question = 1; question <= QUESTIONS; question += 1) {
+    const { id } = await run(
+      `What else is new in the offer, point ${question}?`,
+      resumeSessionId === undefined ? {} : { resumeSessionId },
+    );
+    await untilState((resumeSessionId = id), "completed");
+  }
+}
+
 answerLength = 800;
 // All that an agent is told before it knows what it is about: system prompt, tools and skills.
 report("“Hello” in a new conversation", await tokensOf(greetInWorkbench, 1), "tokens", 4_800);
+report("20 questions about one thing", await tokensOf(talkInWorkbench), "tokens", 165_000);
 report(
   "20 questions in a chat with an agent",
   await tokensOf(() => askInRoom("DIRECT", 0)),

@@ -1,4 +1,5 @@
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
+import { SAY_IF_BLOCKED } from "@corvane/client-sdk/automations/prompt.ts";
 import { DEVELOPMENT_PATCH_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
 import { otherSkillFiles, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
 import { skillPurposes } from "@corvane/client-sdk/skills/purposes.ts";
@@ -42,8 +43,7 @@ function repositoryRules({ name, baseCommit, earlierChanges, newerPackage }: Rep
 
 const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
 made or changed there is delivered to the user, those beyond the first ${MAX_OUTPUT_FILES} in an archive. \
-Keep scratch files in .tmp/. If you can't do the task, say why and end your answer with the line \
-"CORVANE_RESULT: BLOCKED".`;
+Keep scratch files in .tmp/.`;
 
 /** Of each skill, as all of them stand in every request to the model. The rest is beside them on disk. */
 const MAX_NAMED_SKILL_FILES = 20;
@@ -66,7 +66,10 @@ function instructionsOf({ instructions, skills }: ExecutionAssignment): string {
   const skillRules =
     listed.length > 0 &&
     `Your skills. Read the one that fits, with those files beside it that bear on the task, and follow it:\n${listed.join("\n")}`;
-  return [instructions, TASK_RULES, skillRules].filter(Boolean).join("\n\n");
+  const told = [instructions, TASK_RULES].filter(Boolean).join("\n\n");
+  // An automation's instructions say it already.
+  const rules = told.includes(SAY_IF_BLOCKED) ? told : `${told} ${SAY_IF_BLOCKED}`;
+  return [rules, skillRules].filter(Boolean).join("\n\n");
 }
 
 /** What differs from run to run, or with whoever asks. */
