@@ -25,6 +25,24 @@ export function lookRegularly(signal: AbortSignal, look: () => Promise<void>): v
   lookNow();
 }
 
+/**
+ * What the last look at each workspace has found. It outlives a change between two others, and ends once the window is
+ * there, where its user sees what comes.
+ */
+function createLastLooks<Found>() {
+  const looks = new Map<string, Found>();
+  return ({ actorId, workspaceId, elsewhere, signal }: NoticeContext) => {
+    looks.delete(`${actorId} ${elsewhere?.shownWorkspaceId}`);
+    const key = `${actorId} ${workspaceId}`;
+    return {
+      found: () => looks.get(key),
+      keep(found: Found) {
+        if (!signal.aborted) looks.set(key, found);
+      },
+    };
+  };
+}
+
 export async function tellOfElsewhere(
   context: NoticeContext,
   item: InboxNotification,
@@ -53,19 +71,21 @@ const urgencyOf = ({ asks, kind }: InboxNotification): number => {
   return kind === "MENTION" ? 1 : 0;
 };
 
+/** The time of the latest entry, by the clock of the control plane. */
+const inboxLooks = createLastLooks<string>();
+
 /** Tells of what comes into the inbox of a workspace while its user is in another one. */
 export function watchInboxElsewhere(context: NoticeContext): void {
   const { bridge, workspaceId, signal } = context;
-  /** By the clock of the control plane. */
-  let latest: string | undefined;
+  const lastLook = inboxLooks(context);
 
   lookRegularly(signal, async () => {
     const { items } = await bridge.inbox.listNotificationsPage(workspaceId, UNREAD);
-    const known = latest;
+    const known = lastLook.found();
     const news = known === undefined ? [] : items.filter(({ occurredAt }) => occurredAt > known);
     const preferences = news.length > 0 && (await loadNoticePreferences(context));
     // What couldn't be told for lack of a connection is looked at again.
-    latest = [latest ?? "", ...items.map(({ occurredAt }) => occurredAt)].sort().at(-1);
+    lastLook.keep([known ?? "", ...items.map(({ occurredAt }) => occurredAt)].sort().at(-1) ?? "");
     if (!preferences) return;
     const chosen = news
       .filter(isToldOf(preferences))
@@ -77,16 +97,19 @@ export function watchInboxElsewhere(context: NoticeContext): void {
   });
 }
 
+const chatLooks = createLastLooks<ReadonlySet<string>>();
+
 /** Colleagues who write to the user, or name them in a room, wait for an answer. Agents have found one. */
 export function watchChatsElsewhere(context: NoticeContext): void {
   const { bridge, workspaceId, elsewhere, signal, current } = context;
-  let known: ReadonlySet<string> | undefined;
+  const lastLook = chatLooks(context);
 
   lookRegularly(signal, async () => {
     const chats = await bridge.groupChats.listUnread(workspaceId);
+    const known = lastLook.found();
     const news = chats.filter(({ newsId }) => known?.has(newsId) === false);
     const preferences = news.length > 0 && (await loadNoticePreferences(context));
-    known = new Set(chats.map(({ newsId }) => newsId));
+    lastLook.keep(new Set(chats.map(({ newsId }) => newsId)));
     if (!preferences) return;
     const { WORK_MESSAGE, MENTION } = preferences.enabledChannels;
     const isWanted = ({ isMention }: UnreadChat) =>

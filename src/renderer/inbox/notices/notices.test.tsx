@@ -529,4 +529,8 @@ test("whoever is in another workspace hears of colleagues who write to them in t
   await expectShown("body", ["May I say *500*?", "@Ann, is it out?"]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shown).toHaveLength(2);
+  // Just before its user goes on to a third workspace.
+  chats = [...chats, chat("Bo", "Are you there?")];
+  watchChatsElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name } });
+  await expectShown("title", ["Cai", "Release", "Bo"]);
 });
