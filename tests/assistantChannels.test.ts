@@ -38,6 +38,11 @@ test("messages from the phone are answered by this desktop, by the cloud and aft
   await ask(desktopBot, "notes.md");
   await app.page.getByText("Make a file notes.md with hello").waitFor();
 
+  const [answered] = await app.invoke<StoredWorkbenchSession[]>("workbench.list", app.workspace.id);
+  // Its answer is there before its turn has ended.
+  await vi.waitFor(() => app.invoke("workbench.deleteSession", answered?.id), 10_000);
+  await ask(desktopBot, "anew.md");
+
   await card.getByRole("radio", { name: "Cloud" }).click();
   await card.getByText("Scan a code to connect WeChat. The cloud will answer.").waitFor();
   await ask(await connect(), "cloud.md");

@@ -235,7 +235,7 @@ export class MessageStarts<Turn extends MessageTurn> {
       const begin = () =>
         host.createSession({
           ...directory,
-          ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
+          ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId, isStanding: true }),
           ...request,
           ...equipment(turn),
           ...this.#settings,

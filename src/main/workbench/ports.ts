@@ -67,6 +67,8 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly todayHomeTurnToken?: string;
   readonly assistantChannel?: "WEIXIN";
   readonly assistantSourceMessageId?: string;
+  /** Its id is that of a phone, a room or an automation, which goes on in a new conversation once this one was deleted. */
+  readonly isStanding?: boolean;
   /** It is only for the turn that is running. Where none can take it any more, it fails and begins none. */
   readonly isForRunningTurn?: true;
   /** The objective of the running turn that a follow-up amends. */

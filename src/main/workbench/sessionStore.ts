@@ -77,6 +77,8 @@ export interface WorkbenchSessionStore {
   /** Finds what changed by comparing objects, so a record and its entries are never changed in place. */
   save(session: StoredWorkbenchSession): Promise<void>;
   delete?(sessionId: string): Promise<void>;
+  /** A new session is about to get the id of a deleted one. */
+  allowAgain?(sessionId: string): void;
   /** Lets go of its files; the next use opens them again. */
   close?(): Promise<void>;
   /** Newest first. */

@@ -153,7 +153,7 @@ export class AutomationConversations {
         ...(await this.#orders.orderOf(scope, automation, run)),
         directory: binding.directory,
         directoryBookmark: binding.bookmark,
-        ...(existing ? { resumeSessionId: sessionId, delivery: "queue" } : { sessionId }),
+        ...(existing ? { resumeSessionId: sessionId, delivery: "queue" } : { sessionId, isStanding: reuses }),
         // Otherwise its dated folder would stand among the user's projects.
         directoryBinding:
           existing?.directoryBinding ?? (isManagedSelection(binding) ? "conversation" : "project"),

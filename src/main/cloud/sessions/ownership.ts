@@ -50,6 +50,11 @@ export class SessionOwnership {
     return sync;
   }
 
+  /** Nothing is known of a new session that has the id of a deleted one. */
+  forgetDeleted(sessionId: string): void {
+    if (this.#sessions.get(sessionId)?.isGone) this.#sessions.delete(sessionId);
+  }
+
   /** The sessions whose newest record may not be in the cloud yet. */
   unsettled(): string[] {
     return [...this.#sessions]

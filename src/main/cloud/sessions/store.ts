@@ -303,6 +303,10 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     return deleteSession(this.#context, sessionId);
   }
 
+  allowAgain(sessionId: string) {
+    this.#ownership.forgetDeleted(sessionId);
+  }
+
   /** Sends now what waits for its upload. Never rejects. */
   uploadAll() {
     return uploadAll(this.#context);

@@ -93,6 +93,10 @@ test.each(["session", "project"] as const)(
     await expect(w.submit({ sessionId: "s1" })).rejects.toThrow(
       what === "session" ? "WORKBENCH_SESSION_NOT_FOUND" : "DIRECTORY_SCOPE_DENIED",
     );
+    if (what === "project") return;
+    // A phone's next message begins its conversation anew.
+    await w.submit({ sessionId: "s1", isStanding: true });
+    expect((await w.workbench.getSession("s1")).history.map(({ kind }) => kind)).toContain("user-message");
   },
 );
 

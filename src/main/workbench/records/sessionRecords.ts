@@ -42,6 +42,11 @@ export class SessionRecords {
     return this.deletingSessions.has(sessionId) || this.deletedSessions.has(sessionId);
   }
 
+  /** A new session may have the id of this one, if that was deleted. */
+  allowAgain(sessionId: string): void {
+    if (this.deletedSessions.delete(sessionId)) this.#store.allowAgain?.(sessionId);
+  }
+
   /** Whether the local record can no longer be changed. */
   isGone(sessionId: string): boolean {
     return this.isDeleted(sessionId) || this.cloudOwnershipLost.has(sessionId);

@@ -73,6 +73,7 @@ export async function createSessionInternal(
   const id = request.resumeSessionId ?? request.sessionId ?? engine.createId();
   requireSessionId(id);
   if (engine.opening.has(id)) throw sessionRunning();
+  if (request.isStanding) engine.records.allowAgain(id);
   if (engine.records.isDeleted(id)) throw sessionNotFound();
 
   const controller = new AbortController();
