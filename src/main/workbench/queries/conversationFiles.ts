@@ -116,6 +116,11 @@ export async function filesToGoOnWith(
 
   async function openSent({ id, size }: WorkbenchMessageAttachment): Promise<PromptAttachment | undefined> {
     const current = given.find((each) => each.id === id);
+    if (current && !desensitizationEnabled) {
+      // The user may have opened and changed it since.
+      const status = await stat(URL.parse(current.uri) ?? "").catch(() => undefined);
+      return { ...current, size: status?.size ?? current.size };
+    }
     if (current || !isSendable(size)) return current;
     const known = resolved.get(id);
     if (known) return known;

@@ -73,8 +73,11 @@ test("picked files are copied apart, for their owner and folder only", async () 
     expect(opener.openPath.mock.calls).toEqual([[path.join(cwd, staged[0]!.path)], [at("one/a.md")]]);
     await expect(attachments.resolve(at("one"), ids)).rejects.toThrow(DENIED);
 
+    // What the user has changed there goes along, but never past redaction.
     await writeFile(path.join(cwd, staged[0]!.path), "resized");
-    await expect(attachments.resolve(cwd, ids)).rejects.toThrow(UNAVAILABLE);
+    await expect(attachments.resolve(cwd, ids, true)).rejects.toThrow();
+    expect(await attachments.resolve(cwd, ids)).toContainEqual(expect.objectContaining({ size: 7 }));
+    expect(await read(staged[0]!.path)).toBe("resized");
   });
   await expect(asOwner(bob, () => attachments.resolve(cwd, ids))).rejects.toThrow(DENIED);
   expect(await read(staged[1]!.path)).toBe("two");

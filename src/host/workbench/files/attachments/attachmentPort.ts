@@ -252,6 +252,7 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
   ): Promise<ResolvedWorkbenchAttachment[]> {
     const root = await realpath(cwd);
     for (const id of ids) if (!this.#selected.has(id)) await this.#recall(root, id);
+    await this.#takeCorrected(root, ids, desensitizationEnabled);
     const scope = await desensitizationContextKey();
     // Images whose originals are all at hand need no question: preparing them applies the policy anyway.
     const needsOriginals =
@@ -289,6 +290,23 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     return resolved;
   }
 
+  /** The user may have opened and changed the copy itself, which leaves here only where nothing is redacted. */
+  async #takeCorrected(cwd: string, ids: readonly string[], enabled: boolean | undefined): Promise<void> {
+    const corrected: SelectedWorkbenchAttachment[] = [];
+    for (const id of ids) {
+      const attachment = this.#requireSelected(cwd, id);
+      const status = await lstat(attachment.path).catch(() => undefined);
+      if (status?.isFile() && status.size !== attachment.size)
+        corrected.push({ ...attachment, size: status.size });
+    }
+    if (corrected.length === 0 || enabled === true) return;
+    if (await desensitizationRequiresOriginals(undefined, enabled)) return;
+    for (const attachment of corrected) {
+      this.#selected.set(attachment.id, attachment);
+      this.#originals.drop(attachment.id);
+    }
+  }
+
   /** From the copies alone: the user's own files are never authorised again after a restart. */
   async restore(cwd: string, attachments: readonly StoredPromptAttachment[]): Promise<void> {
     const root = await realpath(cwd);
@@ -297,7 +315,7 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       if (!isValidRelativePath(relativePath, name) || !isUuid(id) || !isCount(size))
         throw attachmentScopeDenied();
       const copy = copyPath(root, id, relativePath ?? name);
-      if (!(await isDirectCopy(copy, size))) throw attachmentScopeDenied();
+      if (!(await isDirectCopy(copy))) throw attachmentScopeDenied();
       this.#select({ id, mediaType, name, size, relativePath, cwd: root, path: copy, sourcePath: copy });
     }
   }

@@ -60,10 +60,10 @@ export async function copyUnchanged({ path: source, status }: SourceFile, copy: 
   }
 }
 
-/** Requires a regular file of this size, and returns whether it is reached without any link. */
-export async function isDirectCopy(copy: string, size: number): Promise<boolean> {
+/** Requires a regular file, of this size if one is given, and returns whether it is reached without any link. */
+export async function isDirectCopy(copy: string, size?: number): Promise<boolean> {
   const status = await lstat(copy).catch(() => undefined);
-  if (!status?.isFile() || status.size !== size) throw attachmentUnavailable();
+  if (!status?.isFile() || (size ?? status.size) !== status.size) throw attachmentUnavailable();
   return path.relative(copy, await realpath(copy)) === "";
 }
 
