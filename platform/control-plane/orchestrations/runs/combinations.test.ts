@@ -946,6 +946,8 @@ const stories: Readonly<Record<string, Story>> = {
           revise: model("Revise"),
           correct: ask("Correct"),
           post: agent("Post"),
+          sum: ask("Sum up the contract"),
+          translate: model("Translate"),
         },
         [
           ["form", "write"],
@@ -956,6 +958,8 @@ const stories: Readonly<Record<string, Story>> = {
           ["remark", "revise"],
           ["write", "correct"],
           ["correct", "post"],
+          ["form", "sum"],
+          ["sum", "translate"],
         ],
       ],
       answers: {
@@ -963,8 +967,10 @@ const stories: Readonly<Record<string, Story>> = {
         "Check it": cold.why,
         "What should change?": cold.why,
         Correct: `${letter} Thank you!`,
+        "Sum up the contract": cold.why,
       },
-      values: { input: "Farewell" },
+      values: { input: "Farewell", files: ["contract.txt"] },
+      files: { Translate: [""] },
       says: {
         "Good?": /Too cold[^]*Dear Ann/,
         // Whoever sends a short message tells it from what that was made from.

@@ -156,12 +156,13 @@ function isNewVersion(said: string, came: readonly Parcel[]): boolean {
   });
 }
 
+/** What somebody has written or typed, and no row or file. */
+const isText = (plan: RunPlan, { madeBy, text, value }: Parcel): boolean =>
+  text !== undefined || (isWritten(plan, madeBy) && isString(value));
+
 /** Whoever reads a short message, and what that was made from, has to tell one from the other. */
 const asBasis = (plan: RunPlan, about: readonly Parcel[]): readonly Parcel[] =>
-  about.map((each) => ({
-    ...each,
-    isBasis: each.text !== undefined || (isWritten(plan, each.madeBy) && isString(each.value)),
-  }));
+  about.map((each) => ({ ...each, isBasis: isText(plan, each) }));
 
 function isReviewing(plan: RunPlan, node: GraphNode): boolean {
   const { system_prompt: prompt, messages, task_template: task, instructions } = plan.settingsOf(node);
@@ -182,8 +183,7 @@ const reviewedBy = (
 ): readonly Parcel[] =>
   isString(said) && isReviewing(plan, node) && !isNewVersion(said, came)
     ? withoutAttempts(came).flatMap((each) => {
-        const isText = each.text !== undefined || (isWritten(plan, each.madeBy) && isString(each.value));
-        if (!isText || filesFor(FOR_ALL, [each]).length > 0) return [];
+        if (!isText(plan, each) || filesFor(FOR_ALL, [each]).length > 0) return [];
         return { ...each, need: each.text === undefined ? FOR_ALL : FOR_WORK };
       })
     : [];
@@ -317,11 +317,15 @@ function answered(situation: RunSituation, { turn }: Frame, { outputs }: NodeSta
     ? newer.map((parcel) => ({ ...parcel, need: FOR_ALL }))
     : opened(situation, turn, newer, ({ text }) => (isDecision && text === undefined ? FOR_ALL : FOR_WORK));
   const { refusal, replyTo } = packed(came);
-  const isOnOthers = isShort || (own.length === 0 && !isNewVersion(said, came));
+  // Behind a summary, a model that translates that reads no file that it was made from.
+  const texts =
+    own.length > 0 || isNewVersion(said, came)
+      ? []
+      : about.filter((each) => isText(situation.plan, each)).map((each) => ({ ...each, files: {} }));
   return {
     // What they attach stands beside what they were given.
     files: { ...filesBehind(FOR_WORK, newer), ...forAll(own) },
-    ...(isOnOthers && { about: asBasis(situation.plan, about) }),
+    ...((isShort || texts.length > 0) && { about: asBasis(situation.plan, isShort ? about : texts) }),
     // "Told them" doesn't make a refusal undone.
     ...(isDecision && refusal !== undefined
       ? { refusal: reasonIn([refusal, said]) }
