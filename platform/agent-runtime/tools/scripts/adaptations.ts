@@ -79,14 +79,20 @@ export const ADAPTATIONS = {
     const [ZIP, COMPOUND] = [0x50, 0xd0];
     const days = (date) => Date.UTC(...date) / 86400000 + 25569;
     const [LOCAL_DAY, FIRST_DAY] = ["m/d/yy", 60];
-    // Some workbooks count their days from 1904, and some programs write "dd.mm.yyyy", which the library can't read.
+    const cellsOf = (sheet) => (sheet?.["!data"]?.flat() ?? Object.values(sheet ?? {})).filter((cell) => cell?.z && cell.z !== "General");
+    // The library can't read "dd.mm.yyyy" and "yyyy年m月d日", which many programs write without quotes.
+    const readable = (format) =>
+      format.replace(/"[^"]*"|\\.|\[[^\]]*\]|上午\/下午|([^\x20-\x7E]+)|(?<=[dmy])\./gi, (part, foreign) => (foreign ? '"' + foreign + '"' : part === "." ? "\\." : part));
     const settleDays = (book) => {
       const settings = book.Workbook?.WBProps ?? {};
-      for (const sheet of Object.values(book.Sheets))
-        for (const cell of Object.values(sheet)) {
-          if (!cell?.z) continue;
-          if (cell.w === undefined) cell.z = cell.z.replace(/(?<=[dmy])\./gi, "\\.");
-          if (!settings.date1904 || cell.t !== "n" || cell.v < FIRST_DAY || !SSF.is_date(cell.z)) continue;
+      for (const sheet of Object.values(book.Sheets ?? {}))
+        for (const cell of cellsOf(sheet)) {
+          if (!SSF.is_date(cell.z)) continue;
+          // Among days, "open" would be read as a day that doesn't exist.
+          if (cell.t === "s" || cell.t === "b") delete cell.z;
+          else if (cell.w === undefined) cell.z = readable(cell.z);
+          // Some workbooks count their days from 1904.
+          if (!settings.date1904 || cell.t !== "n" || cell.v < FIRST_DAY) continue;
           cell.v += 1462;
           delete cell.w;
         }
@@ -96,8 +102,8 @@ export const ADAPTATIONS = {
     const clockOf = (value) => (Math.round(value * 86400) % 60 > 0 ? "[h]:mm:ss" : "[h]:mm");
     // What a script gives as a date may be a time, too.
     const nameTimes = (sheet) => {
-      for (const cell of Object.values(sheet ?? {})) {
-        const days = cell?.z !== LOCAL_DAY ? 0 : cell.t === "d" ? cell.v / 86400000 + 25569 : cell.v;
+      for (const cell of cellsOf(sheet)) {
+        const days = cell.z !== LOCAL_DAY ? 0 : cell.t === "d" ? cell.v / 86400000 + 25569 : cell.v;
         if (!(days % 1 > 0 || (days > 0 && days < FIRST_DAY))) continue;
         cell.z = days < FIRST_DAY ? clockOf(days) : "yyyy-mm-dd hh:mm";
         delete cell.w;
@@ -106,8 +112,10 @@ export const ADAPTATIONS = {
     };
     // "1/5/26" is 1 May to most people.
     const nameDays = (sheet) => {
-      for (const cell of Object.values(nameTimes(sheet) ?? {}))
-        if (cell?.z === LOCAL_DAY && !/^\d{4}-/.test(cell.w)) cell.w = SSF.format("yyyy-mm-dd", cell.v);
+      for (const cell of cellsOf(nameTimes(sheet))) {
+        const format = cell.z === LOCAL_DAY ? "yyyy-mm-dd" : readable(cell.z);
+        if (format !== cell.z && !/^\d{4}-/.test(cell.w)) cell.w = SSF.format(format, cell.v);
+      }
       return sheet;
     };
     // Hours are counted as parts of a day, and read as "8:30".
@@ -173,7 +181,10 @@ export const ADAPTATIONS = {
     XLSX.write = (book, settings = {}) => {
       const { bookType = "xlsx", type } = settings;
       const sheets = book.SheetNames.map((name) => nameTimes(book.Sheets[name]));
-      if (!["xlsx", "xlsm"].includes(bookType)) return write(book, settings);
+      if (!["xlsx", "xlsm"].includes(bookType)) {
+        sheets.forEach(nameDays);
+        return write(book, settings);
+      }
       for (const sheet of sheets) sheet["!cols"] ??= columnsOf(sheet);
       const looks = sheets.map(looksOf);
       if (!["array", "base64", "buffer"].includes(type) || looks.flat().length === 0) return write(book, settings);

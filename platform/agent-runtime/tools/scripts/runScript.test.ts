@@ -161,15 +161,16 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   sheet.addRows([
     ["Day", "Start", "End"],
     [new Date("2026-05-04"), 8 / 24, 16.5 / 24],
+    ["open", 0.5, 0.5],
   ]);
-  sheet.getCell("A2").numFmt = "dd.mm.yyyy";
-  sheet.getCell("B2").numFmt = sheet.getCell("C2").numFmt = "hh:mm";
+  sheet.getColumn(1).numFmt = "dd.mm.yyyy";
+  sheet.getColumn(2).numFmt = sheet.getColumn(3).numFmt = "hh:mm";
   await hours.xlsx.writeFile(path.join(cwd, "hours.xlsx"));
   await prompt("Go", { approval: "never" });
-  const [head, day] = ["Day,Start,End", "2026-05-04,8:00,16:30"];
+  const [head, day, open] = ["Day,Start,End", "2026-05-04,8:00,16:30", "open,12:00,12:00"];
   expect(toolResults()).toEqual([
-    ["8.5 8:00", head, "04.05.2026,08:00,16:30", head, day, "copy.xlsx is written."].join("\n"),
-    expect.stringContaining("A2: 2026-05-04 | B2: 8:00 | C2: 16:30"),
+    ["8.5 8:00", head, "04.05.2026,08:00,16:30", open, head, day, open, "copy.xlsx is written."].join("\n"),
+    expect.stringContaining("A2: 2026-05-04 | B2: 8:00 | C2: 16:30\n4\tA3: open | "),
   ]);
 });
 
