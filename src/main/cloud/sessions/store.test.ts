@@ -459,4 +459,10 @@ test("a list that waits for the cloud doesn't show what was deleted meanwhile", 
   await first.store.delete(id);
   mayAnswer.resolve();
   expect(await listed).toEqual([]);
+
+  const anew = session({ executionLocation: "local" });
+  await expect(first.store.save(anew)).rejects.toThrow("WORKBENCH_SESSION_NOT_FOUND");
+  first.store.allowAgain(id);
+  await first.store.save(anew);
+  expect(await first.list()).toMatchObject([{ id }]);
 });

@@ -44,7 +44,9 @@ export class SessionRecords {
 
   /** A new session may have the id of this one, if that was deleted. */
   allowAgain(sessionId: string): void {
-    if (this.deletedSessions.delete(sessionId)) this.#store.allowAgain?.(sessionId);
+    this.deletedSessions.delete(sessionId);
+    // It may also have gone with its folder.
+    this.#store.allowAgain?.(sessionId);
   }
 
   /** Whether the local record can no longer be changed. */
