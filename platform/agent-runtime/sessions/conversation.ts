@@ -136,6 +136,8 @@ export class Conversation {
   unfinished: string | undefined;
   /** Whether they have said more while it went on, such as a correction. */
   #isAmended = false;
+  /** What they have said of it that no model has read yet. */
+  unread: readonly ValueRecord[] = [];
   /** What the user has said before the latest summary. */
   earlierWords: readonly SaidWords[] = [];
   /** The calls that read the skills by which was worked before it. */
@@ -194,10 +196,17 @@ export class Conversation {
     const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
     const data: ValueRecord = recalled ? { ...given, task: prompt } : given;
     switch (type) {
+      case "steering.received":
+        this.unread = [...this.unread, given];
+        break;
       case "turn.started":
       case "turn.steered":
         if (this.#isUsers) this.#count(type, data);
-        if (type === "turn.steered") this.#isAmended = true;
+        if (type === "turn.steered") {
+          this.#isAmended = true;
+          // All that wait are read at once.
+          this.unread = [];
+        }
         // A message into the running turn finds tools at work.
         const isAgain = type === "turn.started" && this.#beginTurn(data);
         this.#recall(recalled);

@@ -77,6 +77,9 @@ const UNSEARCHED = new Set([
   "profile",
 ]);
 
+/** What was received stands there again once it is read. */
+const UNSEARCHED_EVENTS = new Set(["tools.offered", "instructions.given", "steering.received"]);
+
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;
   else if (typeof value === "object" && value !== null) {
@@ -226,7 +229,7 @@ export class SessionLog {
       }
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
       const { type, data } = readEvent(line);
-      if (type === "tools.offered" || type === "instructions.given" || searches.has(data.id)) continue;
+      if (UNSEARCHED_EVENTS.has(type) || searches.has(data.id)) continue;
       const { prompt } = takeRecalledFacts(typeof data.task === "string" ? data.task : "");
       const tools = recordsIn(data.tools).filter(({ id }) => !searches.has(id));
       for (const text of textsIn({ ...data, task: prompt, tools }))

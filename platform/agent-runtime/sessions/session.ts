@@ -296,8 +296,10 @@ export class Session {
   async #work(turn: Turn): Promise<TurnEnd> {
     // Anything else begins at once.
     const prompt = hasLargeFolder(turn.prompt) ? await gatherFolders(turn.prompt, this) : turn.prompt;
-    const { forgotten } = this.conversation;
+    const { forgotten, unread } = this.conversation;
     const before = forgotten.length;
+    // The runtime was killed before its model could read them.
+    for (const message of unread) this.record("turn.steered", message);
     this.record("turn.started", {
       ...taskOf(this.#withCircumstances(prompt, turn), this),
       mode: prompt.mode,

@@ -5,7 +5,7 @@ import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import { MAIN, startRuntime, temporaryFolder } from "../testing/runtime.ts";
 
@@ -48,6 +48,31 @@ test.each([
     ]);
   },
 );
+
+test("a correction that no model had read yet outlives a kill, and the order that it corrects", async () => {
+  const work = { tool: "run_command", input: { command: "sleep 600" } };
+  const first = await startConversation([work, "Written to Meier.", "Gladly."], {
+    answer: permit("allow_once"),
+  });
+  const { cwd, home, session, settings, model } = first;
+  const order = "Write to Zhao";
+  void first.prompt(order).catch(() => undefined);
+  await first.runtime.until(() => first.runtime.updates.some(({ status }) => status === "in_progress"));
+  await first.prompt("No, to Meier", { delivery: "steer" });
+  const log = logOf(home, cwd, session);
+  await vi.waitFor(async () => expect(await readFile(log, "utf8")).toContain("Meier"));
+  first.runtime.child.kill("SIGKILL");
+
+  const runtime = await startRuntime();
+  await runtime.call("session/load", load(session, cwd, settings));
+  const said = () =>
+    model.requests.at(-1)?.messages.flatMap(({ role, content }) => (role === "user" ? [content] : []));
+  await runtime.prompt(session, order);
+  const holds = expect.stringContaining("What the user has written since then still holds");
+  expect(said()).toEqual([order, "No, to Meier", holds, order]);
+  await runtime.prompt(session, "Thanks");
+  expect(said()?.slice(4)).toEqual(["Thanks"]);
+});
 
 test("a killed runtime resumes where it stopped, and repeats nothing", async () => {
   const first = await startConversation(

@@ -122,6 +122,8 @@ export class Turn {
     }
     this.#enlist(prompt);
     this.#steering.push(prompt);
+    // The work under way may take long, and a crash must not lose what has been accepted.
+    this.session.record("steering.received", taskOf(prompt, this.session));
     this.attachments.push(...prompt.attachments);
     this.wikiFolder = prompt.wikiFolder ?? this.wikiFolder;
     this.#steered.abort();

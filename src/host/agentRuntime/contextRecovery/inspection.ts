@@ -79,6 +79,7 @@ class Inspection implements RuntimeLog {
         this.firstTaskAt = Math.min(this.firstTaskAt, at);
         this.lastTaskAt = Math.max(this.lastTaskAt, at);
         break;
+      case "steering.received":
       case "turn.steered":
         this.lastTaskAt = Math.max(this.lastTaskAt, at);
         break;
