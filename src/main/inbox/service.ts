@@ -26,7 +26,9 @@ import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { count, integer, list, timestamp, uniqueBy, uuid } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
+import type { NoticeSettings } from "../../shared/inbox/requests.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
+import { parsePersonalPreferences } from "../productSettings/personalPreferences.ts";
 
 const LIMIT_INVALID = "DESKTOP_INBOX_LIMIT_INVALID";
 
@@ -150,6 +152,16 @@ export function createDesktopInboxService(
     archiveCompleted: changeAll("archiveCompletedNotificationsV1"),
 
     getPreferences: async (workspaceId: string) => readPreferences(workspaceId, await authorize(workspaceId)),
+
+    async getNoticeSettings(workspaceId: string): Promise<NoticeSettings> {
+      const { bearer } = await anyScopeOf(workspaceId);
+      const [{ enabledChannels }, personal] = await Promise.all([
+        readPreferences(workspaceId, bearer),
+        client.getPersonalProductPreferencesV1(workspaceId, bearer),
+      ]);
+      const { nativeNotifications } = parsePersonalPreferences(personal);
+      return { enabledChannels, nativeNotifications };
+    },
 
     /** A concurrent change reaches the caller as the control plane's version conflict. */
     async updatePreference(

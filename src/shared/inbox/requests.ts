@@ -44,6 +44,11 @@ const ids = argument<"ids", readonly string[]>("ids", readNotificationIds);
 const changeSelected = request(workspaceId, ids).returns<InboxMutationResult>();
 const changeAll = request(workspaceId).returns<InboxMutationResult>();
 
+/** What the user wants to hear of a workspace. */
+export interface NoticeSettings extends Pick<NotificationPreferences, "enabledChannels"> {
+  readonly nativeNotifications: boolean;
+}
+
 export const inboxRequests = requestGroup("inbox", {
   unreadCount: request(workspaceId).returns<number>(),
   listWork: request(workspaceId, parsed("query", parseWorkInboxQuery)).returns<WorkInboxPage>(),
@@ -72,6 +77,8 @@ export const inboxRequests = requestGroup("inbox", {
   archiveRead: changeAll,
   archiveCompleted: changeAll,
   getPreferences: request(workspaceId).returns<NotificationPreferences>(),
+  /** Of any of the user's workspaces. */
+  getNoticeSettings: request(workspaceId).returns<NoticeSettings>(),
   updatePreference: request(
     workspaceId,
     oneOf("event", NOTIFICATION_EVENTS),

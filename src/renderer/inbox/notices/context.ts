@@ -1,4 +1,4 @@
-import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
+import { byNotificationKind, type NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import type { Translate } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { isNotificationTargetVisible } from "@corvane/product-ui/inbox/attention.ts";
@@ -11,7 +11,7 @@ export interface NoticeContext {
   readonly bridge: DesktopBridgeApi;
   readonly actorId: string;
   readonly workspaceId: string;
-  /** Where the window is, whose settings hold, if that is another workspace. */
+  /** Where the window is, whose settings hold as well, if that is another workspace. */
   readonly elsewhere?: { readonly shownWorkspaceId: string; readonly name: string };
   /** Nothing older is announced. */
   readonly startedAt: number;
@@ -28,16 +28,26 @@ export interface NoticeContext {
 
 export const ignore = () => undefined;
 
-/** Re-read for every notice. Undefined while system notifications are switched off or not permitted. */
+/**
+ * Re-read for every notice. Undefined while system notifications are switched off or not permitted. What its user has
+ * switched off in a workspace stays silent elsewhere, too.
+ */
 export async function loadNoticePreferences({ bridge, workspaceId: ownId, elsewhere }: NoticeContext) {
   const workspaceId = elsewhere?.shownWorkspaceId ?? ownId;
-  const [preferences, { nativeNotifications }, { state }] = await Promise.all([
+  const [preferences, { nativeNotifications }, { state }, own] = await Promise.all([
     bridge.inbox.getPreferences(workspaceId),
     bridge.productSettings.getPersonalPreferences(workspaceId),
     bridge.shell.notificationPermission(),
+    elsewhere && bridge.inbox.getNoticeSettings(ownId),
   ]);
-  if (!nativeNotifications || state === "denied" || state === "unsupported") return undefined;
-  return { ...preferences, isPermitted: state === "granted" };
+  const isOff = !nativeNotifications || own?.nativeNotifications === false;
+  if (isOff || state === "denied" || state === "unsupported") return undefined;
+  const enabledChannels = own
+    ? byNotificationKind((kind) =>
+        preferences.enabledChannels[kind].length > 0 ? own.enabledChannels[kind] : [],
+      )
+    : preferences.enabledChannels;
+  return { enabledChannels, isPermitted: state === "granted" };
 }
 
 export async function isNoticeEnabled(context: NoticeContext, kind: NotificationKind): Promise<boolean> {

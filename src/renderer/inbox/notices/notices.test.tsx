@@ -42,6 +42,10 @@ function setUp(
     ...fakes,
     inbox: {
       getPreferences: () => ({ enabledChannels: byNotificationKind(channelsOf) }),
+      getNoticeSettings: () => ({
+        enabledChannels: byNotificationKind(channelsOf),
+        nativeNotifications: true,
+      }),
       ...fakes.inbox,
     },
     productSettings: { getPersonalPreferences: () => ({ nativeNotifications: true }) },
@@ -177,25 +181,31 @@ test("whoever has a conversation, chat or task before them isn't told of it, but
   expect(toast).toHaveBeenCalledOnce();
 });
 
-test("whoever has gone to another workspace hears of a conversation in the one before, by the settings of where they are", async () => {
+test("whoever has gone to another workspace hears of a conversation in the one before, unless that is switched off in either", async () => {
   const shownWorkspaceId = uuid();
   const session = { id: "talk", title: "Offers", state: "running" };
   const permissions = vi.fn<(...ids: string[]) => object[]>(() => []);
-  const getPreferences = vi.fn<(id: string) => object>(() => ({
-    enabledChannels: byNotificationKind(() => ["DESKTOP"]),
+  let quietId = "";
+  const settingsOf = vi.fn<(id: string) => object>((id) => ({
+    enabledChannels: byNotificationKind(() => (id === quietId ? [] : ["DESKTOP"])),
+    nativeNotifications: true,
   }));
   const { context, bridge, emit, expectShown } = setUp({
     workbench: { list: () => [session], listPage: () => ({ items: [session] }), permissions },
-    inbox: { getPreferences },
+    inbox: { getPreferences: settingsOf, getNoticeSettings: settingsOf },
   } as never);
   watchWorkbench({ ...context, elsewhere: { shownWorkspaceId, name: "Acme" } });
   await vi.waitFor(() => expect(permissions).toHaveBeenCalledWith("talk", workspaceId));
   const ownerScope = { tenantId: "t", workspaceId, actorId };
   const change = { workspaceId, sessionId: "talk", ownerScope, areas: ["permissions"] } as const;
-  permissions.mockReturnValue([{ requestId: "r", toolCall: { title: "rm old" } }]);
-  await emit(bridge.workbench.onChanged, change);
+  for (const title of [workspaceId, shownWorkspaceId, "rm old"]) {
+    quietId = title;
+    settingsOf.mockClear();
+    permissions.mockReturnValue([{ requestId: title, toolCall: { title } }]);
+    await emit(bridge.workbench.onChanged, change);
+    await vi.waitFor(() => expect(settingsOf.mock.calls).toEqual([[shownWorkspaceId], [workspaceId]]));
+  }
   await expectShown("body", [expect.stringContaining("rm old")]);
-  expect(getPreferences.mock.calls).toEqual([[shownWorkspaceId]]);
 });
 
 test("of a conversation's states, the user hears those in which it needs them", async () => {
