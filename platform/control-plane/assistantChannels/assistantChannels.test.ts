@@ -155,22 +155,39 @@ async function workAtDesktop({ client, scope, plane }: Awaited<ReturnType<typeof
   const lease = { purpose: "TASK", taskReference: place[2] } as const;
   const held = await client.acquireCloudSandboxLeaseV1(tenantId, workspaceId, lease, accessToken);
   if (!("leaseId" in held)) throw new Error("No lease");
-  return () => client.releaseCloudSandboxLeaseV1(tenantId, workspaceId, held.leaseId, accessToken);
+  const own = [tenantId, workspaceId, held.leaseId, accessToken] as const;
+  return {
+    end: () => client.releaseCloudSandboxLeaseV1(...own),
+    renew: () => client.renewCloudSandboxLeaseV1(...own),
+  };
 }
 
 test("the phone waits for a desktop at work, but not for one that has been cut off", async () => {
   const started = await startTestWorkspace();
   const { scope, plane } = started;
-  const cutOff = await workAtDesktop(started);
+  const { end } = await workAtDesktop(started);
   expect(isConversationBusy(plane, scope)).toBe(true);
-  await cutOff();
+  await end();
   expect(isConversationBusy(plane, scope)).toBe(false);
+});
+
+test("a desktop that wakes up doesn't go on with what the phone has asked the cloud for meanwhile", async () => {
+  const started = await startTestWorkspace();
+  const { scope, plane, wait } = started;
+  const { renew } = await workAtDesktop(started);
+  wait(6 * 60_000);
+  await expect(renew()).resolves.toMatchObject({ state: "READY" });
+  wait(6 * 60_000);
+  await openCloudPhone(started, scope).write("Plan it from here");
+  const runs = () => plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  await vi.waitFor(() => expect(runs()).toHaveLength(1));
+  await expect(renew()).rejects.toThrow("LEASE_NOT_FOUND");
 });
 
 test("a file whose message has to wait is there in its turn, though its address has expired", async () => {
   const started = await startTestWorkspace();
   const { scope, plane } = started;
-  const end = await workAtDesktop(started);
+  const { end } = await workAtDesktop(started);
   const download = vi.fn(async (_owner: unknown, fileName: string) => ({
     fileName,
     mediaType: "text/plain",

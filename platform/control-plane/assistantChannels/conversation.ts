@@ -12,7 +12,7 @@ import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessio
 import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { findFile } from "../files/fileStore.ts";
-import { holdsTaskLease, LEASE_LIFETIME_MS } from "../cloud/sandbox/leases.ts";
+import { endTaskLeases, holdsTaskLease, LEASE_LIFETIME_MS } from "../cloud/sandbox/leases.ts";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import { saidTimesFor } from "../models/today.ts";
 import type { ControlPlane } from "../module.ts";
@@ -57,6 +57,9 @@ export function appendToConversation(
   if (context && entries.length > 0)
     added.push({ ...context, details: context.details ?? undefined, sequence: first + entries.length });
   const title = createTranslator(locale)("assistantChannels.cloudConversation");
+  // A desktop that was at work in it may only be asleep.
+  if (current && current.origin !== CLOUD_ASSISTANT_ORIGIN)
+    void endTaskLeases(plane, { ...owner, reference: id });
   return writeSession(plane, owner, id, {
     origin: CLOUD_ASSISTANT_ORIGIN,
     title: current?.title ?? title,

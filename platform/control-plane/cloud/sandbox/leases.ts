@@ -129,7 +129,8 @@ export function endLease(plane: ControlPlane, id: string): Promise<void> {
   return plane.service(sandboxCommands).stopLease(id);
 }
 
-function endTaskLeases(plane: ControlPlane, { workspaceId, actorId, reference }: FolderOwner) {
+/** Whoever takes a conversation over takes its sandbox: two agents never work on one order. */
+export function endTaskLeases(plane: ControlPlane, { workspaceId, actorId, reference }: FolderOwner) {
   const held = plane.sql.all`SELECT id FROM sandbox_leases
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND purpose = 'TASK' AND reference = ${reference}`;
   return Promise.all(held.map(({ id }) => endLease(plane, id as string)));
@@ -153,7 +154,6 @@ export async function acquireLease(
   const baseUrl = await plane.origin;
   const { sql } = plane;
   const now = plane.now();
-  // Whoever takes a conversation over takes its sandbox: two agents never work in one folder.
   const superseded = purpose === "TASK" && endTaskLeases(plane, { workspaceId, actorId, reference });
   const held = sql.get`SELECT count(*) AS leases FROM sandbox_leases
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND purpose = 'TASK' AND expires_at > ${now}`;
