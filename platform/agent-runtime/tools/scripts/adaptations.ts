@@ -82,7 +82,7 @@ export const ADAPTATIONS = {
     const cellsOf = (sheet) => (sheet?.["!data"]?.flat() ?? Object.values(sheet ?? {})).filter((cell) => cell?.z && cell.z !== "General");
     // The library can't read "dd.mm.yyyy" and "yyyy年m月d日", which many programs write without quotes.
     const readable = (format) =>
-      format.replace(/"[^"]*"|\\.|\[[^\]]*\]|上午\/下午|([^\x20-\x7E]+)|(?<=[dmy])\./gi, (part, foreign) => (foreign ? '"' + foreign + '"' : part === "." ? "\\." : part));
+      format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]|上午\/下午|([^\x20-\x7E]+)|(?<=[dmy])\./gi, (part, foreign) => (foreign ? '"' + foreign + '"' : part === "." ? "\\." : part));
     const settleDays = (book) => {
       const settings = book.Workbook?.WBProps ?? {};
       for (const sheet of Object.values(book.Sheets ?? {}))
@@ -99,28 +99,32 @@ export const ADAPTATIONS = {
       settings.date1904 = false;
       return book;
     };
-    const clockOf = (value) => (Math.round(value * 86400) % 60 > 0 ? "[h]:mm:ss" : "[h]:mm");
+    const clockOf = (value) => (Math.round(value * 86400) % 60 ? "[h]:mm:ss" : "[h]:mm");
     // What a script gives as a date may be a time, too.
     const nameTimes = (sheet) => {
       for (const cell of cellsOf(sheet)) {
         const days = cell.z !== LOCAL_DAY ? 0 : cell.t === "d" ? cell.v / 86400000 + 25569 : cell.v;
-        if (!(days % 1 > 0 || (days > 0 && days < FIRST_DAY))) continue;
+        if (!(days % 1 || (days > 0 && days < FIRST_DAY))) continue;
         cell.z = days < FIRST_DAY ? clockOf(days) : "yyyy-mm-dd hh:mm";
         delete cell.w;
       }
       return sheet;
     };
+    // It has no word for the hours that somebody owes.
+    const say = (format, value) => (value < 0 && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
     // "1/5/26" is 1 May to most people.
     const nameDays = (sheet) => {
       for (const cell of cellsOf(nameTimes(sheet))) {
         const format = cell.z === LOCAL_DAY ? "yyyy-mm-dd" : readable(cell.z);
-        if (format !== cell.z && !/^\d{4}-/.test(cell.w)) cell.w = SSF.format(format, cell.v);
+        if (!(cell.v < 0) && (format === cell.z || /^\d{4}-/.test(cell.w))) continue;
+        // Of a format that it can't read, the library has something to say itself.
+        try { cell.w = say(format, cell.v); } catch {}
       }
       return sheet;
     };
     // Hours are counted as parts of a day, and read as "8:30".
     class Time extends Date {
-      toJSON() { return SSF.format(clockOf(+this), +this); }
+      toJSON() { return say(clockOf(+this), +this); }
       toString() { return this.toJSON(); }
       toLocaleString() { return this.toJSON(); }
       // In 1899, the clocks of many places went by the sun.

@@ -159,18 +159,22 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   hours.properties.date1904 = true;
   const sheet = hours.addWorksheet("May");
   sheet.addRows([
-    ["Day", "Start", "End"],
-    [new Date("2026-05-04"), 8 / 24, 16.5 / 24],
+    ["Day", "Start", "End", "Balance", "Pay"],
+    [new Date("2026-05-04"), 8 / 24, 16.5 / 24, -1.5 / 24, 1234.5],
     ["open", 0.5, 0.5],
   ]);
   sheet.getColumn(1).numFmt = "dd.mm.yyyy";
-  sheet.getColumn(2).numFmt = sheet.getColumn(3).numFmt = "hh:mm";
+  sheet.getColumn(2).numFmt = sheet.getColumn(3).numFmt = sheet.getColumn(4).numFmt = "hh:mm";
+  // As Excel formats amounts in much of Europe.
+  sheet.getColumn(5).numFmt = "_-* #,##0.00\\ _€_-";
   await hours.xlsx.writeFile(path.join(cwd, "hours.xlsx"));
   await prompt("Go", { approval: "never" });
-  const [head, day, open] = ["Day,Start,End", "2026-05-04,8:00,16:30", "open,12:00,12:00"];
+  const [head, open] = ["Day,Start,End,Balance,Pay", "open,12:00,12:00,,"];
+  const read = [head, '04.05.2026,08:00,16:30,-01:30," 1,234.50   "', open];
+  const copied = [head, "2026-05-04,8:00,16:30,-1:30,1234.5", open];
   expect(toolResults()).toEqual([
-    ["8.5 8:00", head, "04.05.2026,08:00,16:30", open, head, day, open, "copy.xlsx is written."].join("\n"),
-    expect.stringContaining("A2: 2026-05-04 | B2: 8:00 | C2: 16:30\n4\tA3: open | "),
+    ["8.5 8:00", ...read, ...copied, "copy.xlsx is written."].join("\n"),
+    expect.stringMatching(/A2: 2026-05-04 \| B2: 8:00 \| C2: 16:30 .*\n4\tA3: open \| /),
   ]);
 });
 
