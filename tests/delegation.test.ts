@@ -125,6 +125,9 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   ]);
   const [delivered] = entries.flatMap((entry) => (entry.kind === "agent-message" && entry.attachments) || []);
   expect(await readFile(path.join(folder.directory, delivered?.path ?? ""), "utf8")).toContain("Staff");
+  // The conversation's own agent can't open the answer's link to it.
+  const readBack = await say("Read them back", "completed", asked.id);
+  expect(answers(readBack.entries).at(-1)?.[1]).toContain("Release notes");
 
   // A formal run gets the attachments, and its question can be answered on its own page too.
   const attached = await run(`/formal ${mentions.writer} Draft the announcement`, {

@@ -46,6 +46,11 @@ export function teamScript({ stream, messages, tools = [] }: ChatRequest): Reply
     };
     return inOrder({ tool: "create_digital_employee", input }, "Noor has joined.");
   }
+  if (task.includes("Read them back")) {
+    const told = messages.map(({ content }) => content).join("\n");
+    const [, copy = ""] = /conversation's folder: \["([^"]+)"/.exec(told) ?? [];
+    return inOrder({ tool: "read_file", input: { path: copy } }, `They say: ${results[0]?.content}`);
+  }
   if (system.includes("[writer]")) {
     if (task.includes("announcement")) {
       const questions = [

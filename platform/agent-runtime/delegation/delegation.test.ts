@@ -436,7 +436,7 @@ test("the main agent divides the work of several, and a worker without visible i
     input: { agentId, task: "Do it" },
   }));
   const { prompt, toolResults, runtime } = await startConversation([calls, "Both are done."], {
-    answer: () => ({ attemptId, output: "Theirs." }),
+    answer: () => ({ attemptId, output: "Theirs.", files: [".made/notes.md"] }),
   });
   const earlier = [{ id: "m1", line: earlierLine("Ann", "<contract>") }];
   const displayPrompt = withEarlierMessages("Check it", { id: "m2", earlier });
@@ -445,7 +445,7 @@ test("the main agent divides the work of several, and a worker without visible i
   expect(local.sent()).toMatch(/Ann.{1,20}<contract>.*User.{1,20}Check it.*Do it/);
   expect(toolResults()).toEqual([
     "[completed] @local\nMine.",
-    "[completed] @formal\nTheirs.",
+    expect.stringMatching(/^\[completed\] @formal\nTheirs\.\n\n.*\.made\/notes\.md/),
     "Failed: stranger is not on your list.",
   ]);
   expect(runtime.toolCalls.map(({ executionAttemptId }) => executionAttemptId)).toEqual([

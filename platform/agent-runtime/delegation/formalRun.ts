@@ -31,6 +31,7 @@ const resultSchema = z.lazy(() =>
     wasAnsweredElsewhere: z.optional(z.boolean()),
     questions: z.optional(humanQuestionsSchema),
     saidBefore: z.optional(z.string()),
+    files: z.optional(z.array(z.string())),
     usage: z.optional(
       z.object({
         inputTokens: z.number(),
@@ -66,6 +67,10 @@ const sentNote = ({ attachments, prompt }: Turn) =>
   attachments.length > 0 &&
   !prompt.isUnwatched &&
   `Of the attached files, only these came with the user's latest request (of several with one name, the last): ${JSON.stringify(attachments.slice(-MAX_AGENT_ATTACHMENTS).map(({ name }) => name))}`;
+
+/** Its answer only links to them, which nobody in the conversation's folder can open. */
+const copiesNote = (files: readonly string[]) =>
+  `Copies of its files lie in the conversation's folder: ${JSON.stringify(files)}. The user has got the files, so answers needn't name these paths.`;
 
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
 function promptOf(
@@ -145,7 +150,16 @@ export async function runFormally(
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
         return run(promptOf(assignment, missesFiles, attachedFiles));
       }));
-  const { attemptId, output, awaitingUserInput, humanRequestId, questions, saidBefore, usage } = result;
+  const {
+    attemptId,
+    output,
+    awaitingUserInput,
+    humanRequestId,
+    questions,
+    saidBefore,
+    files = [],
+    usage,
+  } = result;
   const say = (text: string, phase: MessagePhase) =>
     turn.update(withActor(agentText(randomUUID(), text, phase), delegateActor(delegate)));
   if (result.wasAnsweredElsewhere) say(translate("answeredElsewhere"), "final_answer");
@@ -163,5 +177,9 @@ export async function runFormally(
         questions: questions ?? [openQuestion(output)],
         actor: delegateActor(delegate),
       }
-    : { status: "completed", attemptId, text: output };
+    : {
+        status: "completed",
+        attemptId,
+        text: files.length > 0 && !turn.session.settings.cloud ? `${output}\n\n${copiesNote(files)}` : output,
+      };
 }

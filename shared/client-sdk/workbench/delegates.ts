@@ -114,6 +114,8 @@ export interface AgentRunResult extends DelegateModel {
   readonly saidBefore?: string;
   /** The question had been answered on the run's own page, so the run did not get the conversation's reply. */
   readonly wasAnsweredElsewhere?: true;
+  /** Where copies of its answer's files lie in the conversation's folder. */
+  readonly files?: readonly string[];
   /** It counts against the limits of the supervisors. */
   readonly usage?: ExecutionUsage;
 }

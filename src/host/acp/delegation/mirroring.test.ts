@@ -64,13 +64,15 @@ test("only raster images of the attempt's own generation are mirrored", async ()
 });
 
 test("a delivery needs a file of the attempt and a bare name", async () => {
-  const { deliver } = await folders();
+  const { host, deliver } = await folders();
   expect(await deliver({ path: "link.png" })).toBeUndefined();
   expect(await deliver({ path: "report.md", fileName: "../report.md" })).toBeUndefined();
-  expect(await deliver({ path: "report.md" })).toMatchObject({
+  const delivery = await deliver({ path: "report.md" });
+  expect(delivery).toMatchObject({
     attachmentId: FILE_ID.toLowerCase(),
     resource: { name: "report.md", mediaType: "text/markdown", size: 9 },
   });
+  expect(await readFile(path.join(host.cwd, delivery?.path ?? ""), "utf8")).toBe("report.md");
 });
 
 test("nothing is written where a link leads out of the conversation's folder", async () => {

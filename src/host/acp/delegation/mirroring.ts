@@ -43,6 +43,8 @@ export interface MirrorHost {
 
 export interface DelegatedDelivery {
   readonly attachmentId: string;
+  /** In the conversation's folder. */
+  readonly path: string;
   readonly resource: AcpResourceLink;
 }
 
@@ -157,17 +159,16 @@ export async function mirrorDelegatedAttachmentDelivery(
     const name = delegatedDeliveryFileName(fileName, file);
     const given = isString(declared) ? declared.trim().toLowerCase() : undefined;
     const mediaType = isMediaType(given) ? given : workbenchAttachmentMediaType(name);
-    const area = await createHiddenFolder(
-      await realpath(host.cwd),
-      [DELIVERY_AREA, attemptId, attachmentId],
-      SKIPPED,
-    );
+    const root = await realpath(host.cwd);
+    const area = await createHiddenFolder(root, [DELIVERY_AREA, attemptId, attachmentId], SKIPPED);
     const destination = path.join(area, name);
     const size = await copyOnce(file, destination);
     // The answer's link finds its file by this id.
     const cloudFile = { id: attachmentId, sha256: await sha256(destination) };
     const resource = { uri: pathToFileURL(destination).href, name, mediaType, size, cloudFile };
-    return size === stats.size ? { attachmentId, resource } : undefined;
+    return size === stats.size
+      ? { attachmentId, path: relativeSlashPath(root, destination), resource }
+      : undefined;
   } catch {
     return undefined;
   }

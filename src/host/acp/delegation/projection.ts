@@ -4,7 +4,6 @@ import { MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delega
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import type {
-  AcpResourceLink,
   AgentMessageUpdate,
   SessionUpdate,
   ThoughtUpdate,
@@ -13,6 +12,7 @@ import type {
 import {
   mirrorDelegatedAttachmentDelivery,
   mirrorDelegatedToolImagePreviews,
+  type DelegatedDelivery,
   type MirrorHost,
 } from "./mirroring.ts";
 import { hasAgentFinalResponseBoundary, hasAgentResultBoundary, ProjectedText } from "./projectedText.ts";
@@ -20,9 +20,9 @@ import { beginProjectedTool, endProjectedTool } from "./projectedTools.ts";
 
 /** Files that a delegate uploaded on its way, but didn't name in its answer, stay with its run. */
 function referencedProjectedAgentDeliveries(
-  deliveries: ReadonlyMap<string, AcpResourceLink>,
+  deliveries: ReadonlyMap<string, DelegatedDelivery>,
   output: string,
-): AcpResourceLink[] {
+): DelegatedDelivery[] {
   const named = output.toLowerCase();
   return [...deliveries].flatMap(([id, file]) => (named.includes(`attachment://${id}`) ? [file] : []));
 }
@@ -52,7 +52,7 @@ export class ProjectedAgentRun {
   readonly #text: ProjectedText;
   /** By tool name, oldest first: results name no call. */
   readonly #openTools = new Map<string, AcpToolCall[]>();
-  readonly #deliveries = new Map<string, AcpResourceLink>();
+  readonly #deliveries = new Map<string, DelegatedDelivery>();
   #nextThoughtSegment = 1;
   #thoughtMessageId: string | undefined;
   #projectedLength = 0;
@@ -97,13 +97,20 @@ export class ProjectedAgentRun {
   finalize(output: string): string | undefined {
     this.#settleTools("completed");
     const answer = visibleExecutionReply(output);
-    const attachments = referencedProjectedAgentDeliveries(this.#deliveries, output);
+    const attachments = referencedProjectedAgentDeliveries(this.#deliveries, output).map(
+      ({ resource }) => resource,
+    );
     if (answer === "" && attachments.length === 0) {
       this.#text.close("discarded");
       return undefined;
     }
     this.#text.promote(answer, attachments);
     return answer;
+  }
+
+  /** The paths of the answer's files in the conversation's folder: its agents can't open the answer's links. */
+  filesOf(output: string): string[] {
+    return referencedProjectedAgentDeliveries(this.#deliveries, output).map(({ path }) => path);
   }
 
   discard(): void {
@@ -145,7 +152,7 @@ export class ProjectedAgentRun {
     );
     const delivery = await mirrorDelegatedAttachmentDelivery(...run, toolCall, content, fencingToken);
     if (delivery && !this.#deliveries.has(delivery.attachmentId))
-      this.#deliveries.set(delivery.attachmentId, delivery.resource);
+      this.#deliveries.set(delivery.attachmentId, delivery);
     this.#send({ kind: "tool-call-update", toolCall });
   }
 

@@ -117,9 +117,12 @@ async function projectRun(
   try {
     const result = await Promise.race([run(projectAgentRunProgress), giveUpAfterCancel(signal)]);
     // A question is a pause, not an answer.
-    const answer = projectionOf(result.attemptId).finalize(result.awaitingUserInput ? "" : result.output);
+    const output = result.awaitingUserInput ? "" : result.output;
+    const projection = projectionOf(result.attemptId);
+    const answer = projection.finalize(output);
     if (answer !== undefined) turn.finalAnswerEchoes.expect(actor, answer);
-    return result;
+    const files = projection.filesOf(output);
+    return files.length > 0 ? { ...result, files } : result;
   } catch (failure) {
     projected?.discard();
     throw failure;

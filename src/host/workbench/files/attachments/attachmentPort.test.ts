@@ -83,6 +83,15 @@ test("picked files are copied apart, for their owner and folder only", async () 
   expect(await read(staged[1]!.path)).toBe("two");
 });
 
+test("a correction in a pasted file's copy stays, also one that leaves its size", async () => {
+  const { attachments, cwd, read } = await setUp();
+  const [staged] = await attachments.stage(cwd, [byteFile()]);
+  await attachments.resolve(cwd, [staged!.id]);
+  await writeFile(path.join(cwd, staged!.path), "CONTENT");
+  for (let sent = 0; sent < 2; sent += 1) await attachments.resolve(cwd, [staged!.id]);
+  expect(await read(staged!.path)).toBe("CONTENT");
+});
+
 test("what is attached in a repository isn't committed with it, also where it lies there already", async () => {
   const { attachments, cwd } = await setUp();
   const git = (...args: string[]) => execFileSync("git", ["-C", cwd, ...args], { encoding: "utf8" });

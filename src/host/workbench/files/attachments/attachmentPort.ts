@@ -67,6 +67,8 @@ interface SelectedWorkbenchAttachment extends StoredPromptAttachment {
   readonly sourcePath: string;
   /** When it was copied. After a restart, the copy's own time tells. */
   readonly copiedAt?: number;
+  /** The copy's own time, where it is written again from what is held in memory. */
+  readonly savedAt?: number;
 }
 
 interface ChosenFile {
@@ -296,8 +298,10 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     for (const id of ids) {
       const attachment = this.#requireSelected(cwd, id);
       const status = await lstat(attachment.path).catch(() => undefined);
-      if (status?.isFile() && status.size !== attachment.size)
-        corrected.push({ ...attachment, size: status.size });
+      if (!status?.isFile()) continue;
+      const { size, mtimeMs: savedAt } = status;
+      if (size !== attachment.size || savedAt !== (attachment.savedAt ?? savedAt))
+        corrected.push({ ...attachment, size, savedAt });
     }
     if (corrected.length === 0 || enabled === true) return;
     if (await desensitizationRequiresOriginals(undefined, enabled)) return;
@@ -475,7 +479,8 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       this.#originals.hold(id, { file, output, relativePath: chosenPath, scope });
       const sourcePath = (await findSource(prepared)) ?? copy;
       const size = bytes.byteLength;
-      const place = { cwd, path: copy, sourcePath, copiedAt: Date.now() };
+      const { mtimeMs: savedAt } = await lstat(copy);
+      const place = { cwd, path: copy, sourcePath, copiedAt: Date.now(), savedAt };
       const selected = this.#select({ id, mediaType, name, size, relativePath, ...place });
       await this.#origins.remember(copy, sourcePath);
       staged.push({ ...describe(selected), sourceSize: file.bytes.byteLength });
@@ -511,7 +516,9 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       }
       await this.#origins.remember(target, sourcePath);
     }
-    const updated = { ...attachment, name, mediaType, size: bytes.byteLength, path: target, relativePath };
+    const { mtimeMs: savedAt } = await lstat(target);
+    const place = { path: target, relativePath, savedAt };
+    const updated = { ...attachment, name, mediaType, size: bytes.byteLength, ...place };
     this.#selected.set(id, updated);
     return updated;
   }
