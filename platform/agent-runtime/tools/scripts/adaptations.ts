@@ -83,6 +83,10 @@ export const ADAPTATIONS = {
     // The library can't read "dd.mm.yyyy" and "yyyy年m月d日", which many programs write without quotes.
     const readable = (format) =>
       format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]|上午\/下午|([^\x20-\x7E]+)|(?<=[dmy])\./gi, (part, foreign) => (foreign ? '"' + foreign + '"' : part === "." ? "\\." : part));
+    const daysOf = ({ t, v }) => {
+      const days = t === "d" ? new Date(v) / 86400000 + 25569 : v;
+      return t === "d" && days < FIRST_DAY ? days - 1 : days;
+    };
     const settleDays = (book) => {
       const settings = book.Workbook?.WBProps ?? {};
       for (const sheet of Object.values(book.Sheets ?? {}))
@@ -92,8 +96,10 @@ export const ADAPTATIONS = {
           if (cell.t === "s" || cell.t === "b") delete cell.z;
           else if (cell.w === undefined) cell.z = readable(cell.z);
           // Some workbooks count their days from 1904.
-          if (!settings.date1904 || cell.t !== "n" || cell.v < FIRST_DAY) continue;
-          cell.v += 1462;
+          if (!settings.date1904) continue;
+          if (cell.t === "n" && cell.v >= FIRST_DAY) cell.v += 1462;
+          else if (cell.t === "d" && daysOf(cell) < 1462 + FIRST_DAY) cell.v = new Date(cell.v - 1461 * 86400000);
+          else continue;
           delete cell.w;
         }
       settings.date1904 = false;
@@ -103,7 +109,7 @@ export const ADAPTATIONS = {
     // What a script gives as a date may be a time, too.
     const nameTimes = (sheet) => {
       for (const cell of cellsOf(sheet)) {
-        const days = cell.z !== LOCAL_DAY ? 0 : cell.t === "d" ? cell.v / 86400000 + 25569 : cell.v;
+        const days = cell.z === LOCAL_DAY ? daysOf(cell) : 0;
         if (!(days % 1 || (days > 0 && days < FIRST_DAY))) continue;
         cell.z = days < FIRST_DAY ? clockOf(days) : "yyyy-mm-dd hh:mm";
         delete cell.w;
@@ -111,14 +117,15 @@ export const ADAPTATIONS = {
       return sheet;
     };
     // It has no word for the hours that somebody owes.
-    const say = (format, value) => (value < 0 && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
+    const say = (format, value) => (value < 0 && value > -FIRST_DAY && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
     // "1/5/26" is 1 May to most people.
     const nameDays = (sheet) => {
       for (const cell of cellsOf(nameTimes(sheet))) {
         const format = cell.z === LOCAL_DAY ? "yyyy-mm-dd" : readable(cell.z);
-        if (!(cell.v < 0) && (format === cell.z || /^\d{4}-/.test(cell.w))) continue;
+        const value = daysOf(cell);
+        if (!(value < 0) && (format === cell.z || /^\d{4}-/.test(cell.w))) continue;
         // Of a format that it can't read, the library has something to say itself.
-        try { cell.w = say(format, cell.v); } catch {}
+        try { cell.w = say(format, value); } catch {}
       }
       return sheet;
     };
