@@ -7,6 +7,7 @@ import type {
   ToolEntry,
   UserMessageEntry,
 } from "@corvane/client-sdk/workbench/history.ts";
+import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
@@ -61,11 +62,15 @@ function eventOf(entry: SourceEntry, followsStop: boolean): [type: string, data:
   if (entry.kind === "user-message") {
     const { userText } = entry;
     const more = present({ userText, followsStop: followsStop || undefined });
-    return ["turn.started", { task: textOf(entry), ...more, recoverySourceSequence }];
+    // A correction must not pass for the order, which may be given again.
+    const type = isWorkbenchSteeringMessageId(entry.messageId) ? "turn.steered" : "turn.started";
+    return [type, { task: textOf(entry), ...more, recoverySourceSequence }];
   }
   if (entry.kind !== "agent-message") return ["workbench.history.evidence", { entry }];
-  const { actor: participant } = entry;
-  return ["turn.finished", { message: textOf(entry), participant, recoverySourceSequence }];
+  const { actor: participant, messagePhase } = entry;
+  // After a remark, there was more to do.
+  const more = messagePhase === "commentary" ? { stopReason: "error" } : {};
+  return ["turn.finished", { message: textOf(entry), participant, ...more, recoverySourceSequence }];
 }
 
 /** By their sequences, the messages on which the user has stopped the work, and those that came after that. */

@@ -164,6 +164,21 @@ test("what was pasted, and what was stopped, is known as such after a recovery, 
   });
 });
 
+test("an order that was interrupted stays open behind its correction after a recovery, too", async () => {
+  const { restore, events } = await setUp();
+  const history = [
+    asked(1, 10, "Write to Zhao"),
+    { ...answered(2, 20), messagePhase: "commentary" },
+    { ...asked(3, 30, "No, to Meier"), messageId: "workbench:steer:1" },
+  ] as StructuredHistoryEntry[];
+  const turns = (await events(await restore(session({ history })))).slice(2, 5);
+  expect(turns).toMatchObject([
+    { type: "turn.started", data: { task: "Write to Zhao" } },
+    { type: "turn.finished", data: { stopReason: "error" } },
+    { type: "turn.steered", data: { task: "No, to Meier" } },
+  ]);
+});
+
 test.each([
   ["began after the first answer", event("turn.started", 100), [asked(1, 10), answered(2, 20)], 2],
   ["never heard the last request", event("turn.started", 5), [asked(1, 10)], 1],
