@@ -230,6 +230,8 @@ test("what waits for its reader is what was written to them or names them", asyn
   const { newsId } = (await ada.listUnread(workspaceId))[0] ?? {};
   await write(room.id, "I think so");
   expect((await ada.listUnread(workspaceId))[0]?.newsId).toBe(newsId);
+  await write(room.id, `[@Ada](mention://member/${owner.actorId}) the customer is on the phone`);
+  expect((await ada.listUnread(workspaceId))[0]?.newsId).not.toBe(newsId);
 });
 
 test.each<readonly [string, (chat: DesktopGroupChatService, workspaceId: string) => Promise<unknown>]>([

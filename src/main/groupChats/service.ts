@@ -70,11 +70,12 @@ export class DesktopGroupChatService {
     }: Pick<ListedRoom, "unreadCount"> & Pick<Conversation, "preference">) =>
       unreadCount > 0 && !preference.muted;
     return [
-      ...rooms.filter(isUnread).flatMap(({ id, kind, title, mentioned: isMention, latestMessage }) => {
+      ...rooms.filter(isUnread).flatMap((room) => {
+        const { id, kind, title, mentioned: isMention, mentionSequence, latestMessage } = room;
         if (!latestMessage || (kind === "GROUP" && !isMention)) return [];
         const { id: messageId, content } = latestMessage;
         const textKind = messageTextKind(latestMessage);
-        const newsId = kind === "GROUP" ? id : messageId;
+        const newsId = kind === "GROUP" ? `${id} ${mentionSequence}` : messageId;
         return { id, channel: "GROUP", title, content, textKind, isMention, newsId } as const;
       }),
       ...ownChats.filter(isUnread).flatMap(({ id, title, latestMessage }) => {
