@@ -28,20 +28,27 @@ export interface NoticeContext {
 
 export const ignore = () => undefined;
 
+/** Undefined while the system shows no notices where the window is: its user or the system itself doesn't want them. */
+export async function loadNoticePermission({ bridge, workspaceId, elsewhere }: NoticeContext) {
+  const [{ nativeNotifications }, { state }] = await Promise.all([
+    bridge.productSettings.getPersonalPreferences(elsewhere?.shownWorkspaceId ?? workspaceId),
+    bridge.shell.notificationPermission(),
+  ]);
+  return nativeNotifications && state !== "denied" && state !== "unsupported" ? state : undefined;
+}
+
 /**
  * Re-read for every notice. Undefined while system notifications are switched off or not permitted. What its user has
  * switched off in a workspace stays silent elsewhere, too.
  */
-export async function loadNoticePreferences({ bridge, workspaceId: ownId, elsewhere }: NoticeContext) {
-  const workspaceId = elsewhere?.shownWorkspaceId ?? ownId;
-  const [preferences, { nativeNotifications }, { state }, own] = await Promise.all([
-    bridge.inbox.getPreferences(workspaceId),
-    bridge.productSettings.getPersonalPreferences(workspaceId),
-    bridge.shell.notificationPermission(),
-    elsewhere && bridge.inbox.getNoticeSettings(ownId),
+export async function loadNoticePreferences(context: NoticeContext) {
+  const { bridge, workspaceId, elsewhere } = context;
+  const [preferences, state, own] = await Promise.all([
+    bridge.inbox.getPreferences(elsewhere?.shownWorkspaceId ?? workspaceId),
+    loadNoticePermission(context),
+    elsewhere && bridge.inbox.getNoticeSettings(workspaceId),
   ]);
-  const isOff = !nativeNotifications || own?.nativeNotifications === false;
-  if (isOff || state === "denied" || state === "unsupported") return undefined;
+  if (state === undefined || own?.nativeNotifications === false) return undefined;
   const enabledChannels = own
     ? byNotificationKind((kind) =>
         preferences.enabledChannels[kind].length > 0 ? own.enabledChannels[kind] : [],

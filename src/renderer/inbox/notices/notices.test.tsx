@@ -471,8 +471,9 @@ test("a reminder comes at its time though its user is in another workspace", asy
   const { context, shown, expectShown } = setUp({
     inbox: {
       listNotificationsPage: () => ({ items: [...items], unreadCount: items.length }),
-      // Its user wants to hear of no followed tasks.
+      // Its user wants to hear of no followed tasks, and there of nothing outside the window.
       getPreferences: () => ({ enabledChannels: byNotificationKind(() => []) }),
+      getNoticeSettings: () => ({ nativeNotifications: false }),
     } as never,
   });
   const elsewhere = { shownWorkspaceId: uuid(), name: "Shop" };

@@ -1,4 +1,4 @@
-import { loadNoticePreferences, type NoticeContext } from "./context.ts";
+import { loadNoticePermission, type NoticeContext } from "./context.ts";
 import { lookRegularly, tellOfElsewhere } from "./elsewhere.ts";
 import { standingReminders } from "./unread.ts";
 
@@ -19,7 +19,8 @@ export function watchRemindersElsewhere(context: NoticeContext): void {
     const due = standingReminders(items, Date.now()).filter(
       ({ id, occurredAt }) => Date.parse(occurredAt) > since && !told.has(id),
     );
-    if (due.length === 0 || !(await loadNoticePreferences(context))) return;
+    // There, one that the system may not show stands in the window. Here, its user would miss it.
+    if (due.length === 0 || !(await loadNoticePermission(context))) return;
     for (const item of due) {
       told.add(item.id);
       await tellOfElsewhere(context, item, "SUBSCRIPTION");
