@@ -122,6 +122,18 @@ test("tools work in the sandbox only, commands need permission, and what was wri
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
+test("who corrects an attached file and tries again is answered from the corrected one", async () => {
+  const source = path.join(await temporaryFolder(), "prices.csv");
+  await writeFile(source, "10");
+  const attachment = { name: "prices.csv", uri: pathToFileURL(source).href };
+  const read = { tool: "read_file", input: { path: sandboxAttachmentPath(attachment) } };
+  const { prompt, results } = await startCloudConversation([read, "10", read, "1200"]);
+  await prompt({ type: "resource_link", ...attachment, size: 2 });
+  await writeFile(source, "1200");
+  await prompt({ type: "resource_link", ...attachment, size: 4 });
+  expect(results()?.at(-1)).toContain("1200");
+});
+
 test("a document that was sent is changed in the sandbox, and comes home as one", async () => {
   const source = path.join(await temporaryFolder(), "report.docx");
   await writeFile(source, await sampleDocument());

@@ -163,9 +163,11 @@ export class Sandbox {
   /** Before each step, since a steering message may bring more. */
   async uploadAttachments(): Promise<void> {
     for (const attachment of this.#turn.attachments) {
-      if (this.#uploaded.has(attachment.uri)) continue;
+      // The user may have corrected it before they tried again.
+      const version = `${attachment.uri} ${attachment.size}`;
+      if (this.#uploaded.has(version)) continue;
       await this.upload(sandboxAttachmentPath(attachment), fileURLToPath(attachment.uri));
-      this.#uploaded.add(attachment.uri);
+      this.#uploaded.add(version);
     }
   }
 

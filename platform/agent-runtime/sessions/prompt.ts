@@ -34,6 +34,7 @@ export interface Attachment {
   /** The model is told of this folder instead of each file in it. */
   readonly folder?: AttachedFolder | undefined;
   readonly mediaType: string | undefined;
+  readonly size?: number | undefined;
 }
 
 /** The message's author, if the client provides one. */
@@ -91,12 +92,13 @@ const optionalText = (value: unknown): string | undefined =>
   typeof value === "string" && value.trim() ? value : undefined;
 
 function readAttachment(link: ValueRecord): Attachment {
-  const { name, title, uri, mimeType } = link;
+  const { name, title, uri, mimeType, size } = link;
   return {
     name: optionalText(title) ?? optionalText(name) ?? "",
     uri: optionalText(uri) ?? "",
     sourceUri: optionalText(extensionOf(link).sourceUri),
     mediaType: optionalText(mimeType),
+    size: isCount(size) ? size : undefined,
   };
 }
 
