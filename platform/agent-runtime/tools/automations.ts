@@ -84,13 +84,18 @@ export const createAutomation = defineTool({
   readsFirst: true,
   sharesQuestion: true,
   description:
-    "Sets up work that is done again and again at set times, when the user asks for it. Nobody is there to be asked during a run, so the runbook must hold all that it needs to know.",
+    "Sets up work that is done at a set time, once or again and again, when the user asks for it. Nobody is there to be asked during a run, so the runbook must hold all that it needs to know.",
   fields: {
     title: text("A short name in the user's language, at most 160 characters."),
     runbook: text(
       `What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first or, where it works without the folder, write here what it needs of them. If a run needs such a file as it is on that day, let it work in the folder and name the file there: an attachment is a copy from when it was sent. ${REFUSED}`,
     ),
     schedule: text(SCHEDULE),
+    once: optional(
+      flag(
+        'Whether it is done only at the first of these times, as for "tonight at eight". To move it to another day, delete it and set up a new one.',
+      ),
+    ),
     timezone: optional(text(TIME_ZONE)),
     executorName: optional(
       text(

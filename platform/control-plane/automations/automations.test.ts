@@ -1409,6 +1409,17 @@ test("an automation begins on its first day, also when that is moved", async () 
   expect(moved.nextRunAt).toBe("2026-05-04T09:00:00.000Z");
 });
 
+test("what is due on the last day runs once, also if the control plane was off until the next", async () => {
+  const { create, client, own, newToken, runs, pass } = await setUp();
+  const id = await create({ expiresAt: "2026-05-04T15:59:59Z" });
+  pass(16 * 60 * 60_000);
+  expect(await runs(id)).toMatchObject([{ inputSnapshot: { scheduledAt: "2026-05-04T09:00:00.000Z" } }]);
+  const { nextRunAt } = await client.getAutomationV1(...own, id, newToken());
+  expect(nextRunAt).toBeUndefined();
+  pass(DAY_MS);
+  expect(await runs(id)).toHaveLength(1);
+});
+
 test("a schedule that never comes due is refused, and a repeated creation makes one automation", async () => {
   const { create, client, own, scope } = await setUp();
   for (const schedule of ["0 0 30 2 *", "0 0 9 * * *", "@daily"])

@@ -92,22 +92,22 @@ const MAX_RUNS = 200;
 /** What agents can do as it stands: they read no tasks but their own. */
 const TEMPLATES = { news: "0 8 * * *", report: "0 17 * * 5" } as const;
 
-const isValidNow = (
-  now: number,
+const isValidAt = (
+  time: number,
   {
     validFrom,
     expiresAt,
   }: { readonly validFrom?: string | undefined; readonly expiresAt?: string | undefined },
-) => (!validFrom || Date.parse(validFrom) <= now) && (!expiresAt || now < Date.parse(expiresAt));
+) => (!validFrom || Date.parse(validFrom) <= time) && (!expiresAt || time < Date.parse(expiresAt));
 
 function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
   const [id = "", index] = trigger.id.split("/");
   const automation = automationTable.find(plane, trigger, id);
   const now = plane.now();
-  const isOn = automation?.enabled && isValidNow(now, automation);
   if (occasion.kind === "SCHEDULE") {
-    if (!isOn) return;
     const { dueAt: scheduledAt } = occasion;
+    // What was due on its last day is still made up for after a night.
+    if (!automation?.enabled || !isValidAt(Date.parse(scheduledAt), automation)) return;
     const input = {
       scheduledAt,
       timezone: automation.triggers[Number(index)]?.timezone,
@@ -116,7 +116,7 @@ function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
     startRun(plane, automation, { triggerKind: "SCHEDULE", input });
     return;
   }
-  if (!isOn) throw new ApiError(409, "AUTOMATION_DISABLED");
+  if (!automation?.enabled || !isValidAt(now, automation)) throw new ApiError(409, "AUTOMATION_DISABLED");
   const open = automation.triggers.filter(({ kind, enabled }) => kind === "WEBHOOK" && enabled);
   if (open.length === 0) throw new ApiError(409, "AUTOMATION_WEBHOOK_DISABLED");
   const { body: payload } = occasion;
@@ -133,7 +133,7 @@ function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
 function miss(plane: ControlPlane, trigger: Trigger, missed: MissedTimes): void {
   const [id = "", index] = trigger.id.split("/");
   const automation = automationTable.find(plane, trigger, id);
-  if (!automation?.enabled || !isValidNow(Date.parse(missed.last), automation)) return;
+  if (!automation?.enabled || !isValidAt(Date.parse(missed.last), automation)) return;
   const timezone = automation.triggers[Number(index)]?.timezone;
   startRun(plane, automation, {
     triggerKind: "SCHEDULE",
@@ -348,7 +348,7 @@ export const automations = controlPlaneModule({
       startAutomationRunV1(caller, _tenant, _workspace, id, _key, { payload }) {
         const automation = requireOwn(plane, caller, id);
         const isOpen = automation.triggers.some(({ kind, enabled }) => kind === "API" && enabled);
-        if (!automation.enabled || !isValidNow(plane.now(), automation))
+        if (!automation.enabled || !isValidAt(plane.now(), automation))
           throw new ApiError(409, "AUTOMATION_DISABLED");
         if (!isOpen) throw new ApiError(409, "AUTOMATION_API_DISABLED");
         return start(caller, "", undefined, id, { triggerKind: "API", input: { payload } });

@@ -48,13 +48,14 @@ function allowedActions(
 }
 
 export function nextRunAt(plane: ControlPlane, automation: StoredAutomation): string | undefined {
-  const { createdBy: actorId, workspaceId } = automation;
+  const { createdBy: actorId, workspaceId, expiresAt } = automation;
   if (!automation.enabled || !findMembership(plane, { actorId }, workspaceId, "MEMBER")) return undefined;
-  return automation.triggers
+  const next = automation.triggers
     .flatMap(({ kind }, index) =>
       kind === "SCHEDULE" ? (plane.service(triggers).nextDueAt(triggerOf(automation, index)) ?? []) : [],
     )
     .toSorted()[0];
+  return next && expiresAt && Date.parse(next) >= Date.parse(expiresAt) ? undefined : next;
 }
 
 export function presentAutomation(

@@ -18,6 +18,14 @@ export function nextScheduledTimes(
   }
 }
 
+/** The last day of what is to be done only once; undefined for a schedule that is never due. */
+export function endOfOnlyTime(schedule: string, timezone: string): string | undefined {
+  const [first, second] = nextScheduledTimes(schedule, timezone, 2);
+  if (!first) return undefined;
+  const endOfDay = new Date(first).setHours(23, 59, 59, 0);
+  return new Date(Math.min(endOfDay, second?.getTime() ?? endOfDay)).toISOString();
+}
+
 /** Whether both fall on the same date in the time zone; false for a time or a zone that doesn't exist. */
 export function isSameDay(
   one: string | number,

@@ -10,6 +10,7 @@ export interface AutomationToolCall {
   readonly title?: string;
   readonly schedule?: string;
   readonly timezone?: string;
+  readonly once?: true;
 }
 
 /** What an agent's call does to the user's automations; undefined for calls of other tools. */
@@ -24,5 +25,6 @@ export function readAutomationToolCall(call: ToolCallHeader): AutomationToolCall
     title: textOf("title"),
     schedule: textOf("schedule"),
     timezone: textOf("timezone"),
+    once: input["once"] === true || undefined,
   });
 }

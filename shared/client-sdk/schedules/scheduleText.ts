@@ -11,9 +11,14 @@ export const weekdayName = (format: Formatter, day: number, weekday: "short" | "
 const UPCOMING = 3;
 
 /** "Mon, Jul 6, 9:00 AM and Mon, Aug 3, 9:00 AM"; empty for a schedule that never comes due. */
-export const upcomingTimesText = (schedule: string, timeZone: string, format: Formatter): string =>
+export const upcomingTimesText = (
+  schedule: string,
+  timeZone: string,
+  format: Formatter,
+  count = UPCOMING,
+): string =>
   format.list(
-    nextScheduledTimes(schedule, timeZone, UPCOMING).map((time) =>
+    nextScheduledTimes(schedule, timeZone, count).map((time) =>
       format.date(time, {
         month: "short",
         day: "numeric",

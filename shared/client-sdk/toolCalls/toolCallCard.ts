@@ -6,7 +6,7 @@ import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
 import { localTimeZone } from "../automations/schedule.ts";
 import { readAutomationToolCall } from "../automations/toolCall.ts";
 import { parseSchedulePattern } from "../schedules/pattern.ts";
-import { scheduleText } from "../schedules/scheduleText.ts";
+import { scheduleText, upcomingTimesText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
@@ -124,8 +124,12 @@ const isNamedIn = (question: string, text: string): boolean =>
 
 const isName = (title: string) => title.length <= MAX_TITLE_LENGTH && !title.includes("\n");
 
-const scheduleOf = (schedule: string, { timezone }: ValueRecord, t: Translate, locale: Locale): string =>
-  scheduleText(schedule, isString(timezone) ? timezone : localTimeZone(), t, createFormatter(locale));
+function scheduleOf(schedule: string, { timezone, once }: ValueRecord, t: Translate, locale: Locale): string {
+  const [zone, format] = [isString(timezone) ? timezone : localTimeZone(), createFormatter(locale)];
+  return once === true
+    ? upcomingTimesText(schedule, zone, format, 1)
+    : scheduleText(schedule, zone, t, format);
+}
 
 function valueText(value: unknown, t: Translate): string {
   if (value === true || value === false) return t(value ? "toolPermission.yes" : "toolPermission.no");

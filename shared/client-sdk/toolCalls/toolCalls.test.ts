@@ -179,6 +179,13 @@ test("the card of an automation that makes tasks says who reads them", () => {
   ]);
 });
 
+test("the card of an automation that is to run once names that time only", () => {
+  const input = { title: "Report", schedule: "0 20 2 1 *", timezone: "Asia/Shanghai", once: true };
+  const { question, entries } = toolCallCard(call({ name: "create_automation", input }), t, "en-US");
+  expect(question).toMatch(/^Let “Report” run by itself \(\w+, Jan 2, 8:00\sPM\)\?$/);
+  expect(entries).toContainEqual({ kind: "field", label: "Only once", value: "Yes" });
+});
+
 test("the card of a connector that was never renamed has the name that its user sees", () => {
   const trains = call({ name: "mcp__12306-mcp__search_trains", title: "12306-mcp: search_trains" });
   expect(toolCallCard(trains, t, "en-US").question).toBe("Use 12306 rail tickets: search_trains?");

@@ -258,6 +258,7 @@ export const toolPermissionMessages = defineMessages({
   ],
   "toolPermission.field.newRunbook": ["改为做", "New task", "新しい作業内容", "새로 할 일"],
   "toolPermission.field.inCloud": ["在云端运行", "Works in the cloud", "クラウドで実行", "클라우드에서 실행"],
+  "toolPermission.field.once": ["只运行一次", "Only once", "一度だけ", "한 번만"],
   "toolPermission.field.reuseConversation": [
     "每次沿用同一对话",
     "One conversation for all runs",

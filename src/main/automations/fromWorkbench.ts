@@ -13,6 +13,7 @@ import {
   composeAutomationDescription,
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import { endOfOnlyTime } from "@corvane/client-sdk/automations/schedule.ts";
 import type { AutomationExecutorOption } from "@corvane/client-sdk/automations/records.ts";
 import type { ConnectorUse, OfferedConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
@@ -41,6 +42,8 @@ export interface WorkbenchAutomationInput extends ChosenExecutor {
   readonly runbook: string;
   readonly schedule: string;
   readonly timezone: string;
+  /** Only at the first of its times. */
+  readonly once?: boolean | undefined;
   readonly idempotencyKey: string;
   readonly executionEnvironment?: "local" | "cloud" | undefined;
   readonly localDirectoryPath?: string | undefined;
@@ -169,6 +172,7 @@ export async function createAutomationFromWorkbench(
       executorId: executor.id,
       subscriberIds: [],
       triggers: [trigger],
+      expiresAt: input.once ? endOfOnlyTime(schedule, timezone) : undefined,
       connectorUse: chosen && input.connectorUse,
       idempotencyKey,
     }),

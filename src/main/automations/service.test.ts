@@ -1,3 +1,4 @@
+import { nextScheduledTimes } from "@corvane/client-sdk/automations/schedule.ts";
 import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { AutomationDefinition } from "@corvane/client-sdk/automations/definition.ts";
@@ -498,6 +499,13 @@ test("an agent sets up and manages automations for its own user only", async () 
   await execute({ type: "TRIGGER", automationId: withModel, payload: "" });
   expect(start).toHaveBeenCalledWith(expect.objectContaining({ prompt: "Sum up" }));
   await manage(owner.actorId, { operation: "delete", automationId: withModel });
+
+  // "Tonight at eight", or at some other time within a day.
+  const { id: once } = await make({ idempotencyKey: "o", schedule: "0 20 * * *", once: true });
+  const { expiresAt = "" } = (await service.loadDetail(workspaceId, once)).automation;
+  const times = nextScheduledTimes("0 20 * * *", job.timezone, 2).map(Number);
+  expect(times.filter((time) => time < Date.parse(expiresAt))).toHaveLength(1);
+  await manage(owner.actorId, { operation: "delete", automationId: once });
 
   // From a room.
   const alone = { idempotencyKey: "r", localDirectoryPath: undefined };

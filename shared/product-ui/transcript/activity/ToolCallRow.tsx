@@ -22,7 +22,7 @@ import { memo, useMemo } from "react";
 import { FileChip } from "../../attachments/FileChip.tsx";
 import type { Icon } from "../../components/icon.tsx";
 import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
-import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
+import { scheduleText, upcomingTimesText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActivityRow, OutputBox } from "./ActivityRow.tsx";
 import { DiffStat } from "./DiffView.tsx";
@@ -47,12 +47,14 @@ export const displayStatus = ({ status }: WorkbenchToolCall, live: boolean) =>
   live || status === "completed" || status === "failed" ? status : "stopped";
 
 /** When the automation runs, in words: the call's title has the schedule as it was written. */
-function AutomationNote({ title, schedule, timezone }: AutomationToolCall) {
+function AutomationNote({ title, schedule, timezone, once }: AutomationToolCall) {
   const t = useTranslate();
   const format = useFormat();
+  const zone = timezone ?? localTimeZone();
   const parts = [
     title,
-    schedule && scheduleText(schedule, timezone ?? localTimeZone(), t, format),
+    schedule &&
+      (once ? upcomingTimesText(schedule, zone, format, 1) : scheduleText(schedule, zone, t, format)),
     schedule && timezone,
   ];
   return <p className="text-muted">{parts.filter(Boolean).join(" · ")}</p>;

@@ -34,6 +34,7 @@ const KEYS: readonly string[] = [
   "runbook",
   "schedule",
   "timezone",
+  "once",
   "showInWorkspace",
   "reuseConversation",
   "executionEnvironment",
@@ -100,6 +101,7 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       executorId,
       executorName: name,
       reuseConversation,
+      once,
       connectorUse,
       readFolders,
     } = params;
@@ -115,6 +117,7 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       ...(reuseConversation !== undefined && {
         reuseConversation: readProtocolBoolean(reuseConversation, INVALID),
       }),
+      ...(once !== undefined && { once: readProtocolBoolean(once, INVALID) }),
       executionEnvironment,
       title: read("title", LIMITS.title),
       runbook: read("runbook", LIMITS.runbook),
