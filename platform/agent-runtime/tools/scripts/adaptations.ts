@@ -91,6 +91,8 @@ export const ADAPTATIONS = {
       const settings = book.Workbook?.WBProps ?? {};
       for (const sheet of Object.values(book.Sheets ?? {}))
         for (const cell of cellsOf(sheet)) {
+          // In a column of amounts, the heading "Price" would be called " Price ", which no script asks for.
+          if (cell.t === "s") cell.w = cell.v;
           if (!SSF.is_date(cell.z)) continue;
           // Among days, "open" would be read as a day that doesn't exist.
           if (cell.t === "s" || cell.t === "b") delete cell.z;
@@ -122,6 +124,7 @@ export const ADAPTATIONS = {
     const nameDays = (sheet) => {
       for (const cell of cellsOf(nameTimes(sheet))) {
         const format = cell.z === LOCAL_DAY ? "yyyy-mm-dd" : readable(cell.z);
+        if (cell.t === "s") continue;
         const value = daysOf(cell);
         if (!(value < 0) && (format === cell.z || /^\d{4}-/.test(cell.w))) continue;
         // Of a format that it can't read, the library has something to say itself.

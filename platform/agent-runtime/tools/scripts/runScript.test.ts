@@ -143,7 +143,7 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
     [
       run(
         `const { Sheets } = xlsx.readFile("hours.xlsx"), rows = xlsx.utils.sheet_to_json(Sheets.May);
-         console.log(rows.reduce((sum, row) => sum + (row.End - row.Start) * 24, 0), String(rows[0].Start));
+         console.log(rows.reduce((sum, row) => sum + (row.End - row.Start) * 24, 0), String(rows[0].Start), rows[0].Pay);
          const sheet = xlsx.utils.json_to_sheet(rows);
          xlsx.writeFile(xlsx.utils.book_new(sheet, "May"), "copy.xlsx");
          for (const { Sheets } of [{}, { cellDates: true }].map((settings) => xlsx.readFile("hours.xlsx", settings)))
@@ -167,7 +167,7 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   sheet.getColumn(1).numFmt = "dd.mm.yyyy";
   sheet.getColumn(2).numFmt = sheet.getColumn(3).numFmt = sheet.getColumn(4).numFmt = "hh:mm";
   // As Excel formats amounts in much of Europe.
-  sheet.getColumn(5).numFmt = "_-* #,##0.00\\ _€_-";
+  sheet.getColumn(5).numFmt = "_-* #,##0.00\\ _€_-;-* #,##0.00\\ _€_-;_-* -??\\ _€_-;_-@_-";
   sheet.getCell("E3").numFmt = "yyyy-mm-dd";
   await hours.xlsx.writeFile(path.join(cwd, "hours.xlsx"));
   await prompt("Go", { approval: "never" });
@@ -175,7 +175,7 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   const read = [head, '04.05.2026,08:00,16:30,-01:30," 1,234.50   "', open];
   const copied = [head, "2026-05-04,8:00,16:30,-1:30,1234.5", open];
   expect(toolResults()).toEqual([
-    ["8.5 8:00", ...read, ...read, ...copied, "copy.xlsx is written."].join("\n"),
+    ["8.5 8:00 1234.5", ...read, ...read, ...copied, "copy.xlsx is written."].join("\n"),
     expect.stringMatching(/A2: 2026-05-04 \| B2: 8:00 \| C2: 16:30 .*\n4\tA3: open \| /),
   ]);
 });
