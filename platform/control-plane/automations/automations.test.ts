@@ -1409,6 +1409,16 @@ test("an automation begins on its first day, also when that is moved", async () 
   expect(moved.nextRunAt).toBe("2026-05-04T09:00:00.000Z");
 });
 
+test("after weeks away, one unread notice tells that an automation didn't begin", async () => {
+  const { create, plane, pass } = await setUp();
+  await create(conversation);
+  for (let day = 0; day < 15; day += 1) pass(DAY_MS);
+  const told = plane.sql.all`SELECT read FROM notifications ORDER BY rowid`.map(({ read }) => read);
+  expect(told.length).toBeGreaterThan(10);
+  expect(told.filter((read) => read === 0)).toHaveLength(1);
+  expect(told.at(-1)).toBe(0);
+});
+
 test("what is due on the last day runs once, also if the control plane was off until the next", async () => {
   const { create, client, own, newToken, runs, pass } = await setUp();
   const id = await create({ expiresAt: "2026-05-04T15:59:59Z" });

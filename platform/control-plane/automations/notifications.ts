@@ -30,7 +30,10 @@ import {
 
 const MAX_NAMED = 10;
 
-const today = ({ now }: ControlPlane) => new Date(now()).toISOString().slice(0, 10);
+const DAY_MS = 24 * 60 * 60_000;
+
+const today = ({ now }: ControlPlane, daysAgo = 0) =>
+  new Date(now() - daysAgo * DAY_MS).toISOString().slice(0, 10);
 
 export function notifySubscribers(
   plane: ControlPlane,
@@ -182,13 +185,18 @@ export function tellOfEnd(plane: ControlPlane, run: StoredRun, automation: Store
 export function tellOfMiss(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): void {
   const { missed, failure, inputSnapshot } = run;
   if (!failure) return;
+  const keyOn = (daysAgo: number) => `missed:${automation.id}:${today(plane, daysAgo)}`;
+  // After weeks away, one word of it is enough.
+  if (!isOrder(run))
+    for (let daysAgo = 1; daysAgo <= 7; daysAgo += 1)
+      plane.service(notifier).complete(automation.workspaceId, keyOn(daysAgo));
   notifyCreator(plane, automation, {
     title: titled(automation, isOrder(run) ? "orderMissed" : "missed"),
     body: (translate, format) =>
       missed
         ? missedTimesText(missed, translate, format, inputSnapshot.timezone)
         : withOrder(run, automationFailureText(failure, translate)),
-    key: isOrder(run) ? `missed:${run.id}` : `missed:${automation.id}:${today(plane)}`,
+    key: isOrder(run) ? `missed:${run.id}` : keyOn(0),
   });
 }
 
