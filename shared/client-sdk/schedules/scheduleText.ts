@@ -16,9 +16,10 @@ export const upcomingTimesText = (
   timeZone: string,
   format: Formatter,
   count = UPCOMING,
+  after?: Date,
 ): string =>
   format.list(
-    nextScheduledTimes(schedule, timeZone, count).map((time) =>
+    nextScheduledTimes(schedule, timeZone, count, after).map((time) =>
       format.date(time, {
         month: "short",
         day: "numeric",

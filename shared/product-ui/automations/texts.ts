@@ -7,7 +7,9 @@ import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.t
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Formatter, Locale, Translate } from "@corvane/localization";
 import type { BadgeTone } from "../components/feedback/Badge.tsx";
-import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
+import { localTimeZone, nextScheduledTimes } from "@corvane/client-sdk/automations/schedule.ts";
+import { upcomingTimesText } from "@corvane/client-sdk/schedules/scheduleText.ts";
+import type { Schedule } from "../components/schedules/ScheduleField.tsx";
 import { zonedScheduleText } from "../components/schedules/zonedScheduleText.ts";
 import { CLOUD, OWN_COMPUTER } from "./draft.ts";
 
@@ -51,19 +53,29 @@ export const placeName = (
   ({ [OWN_COMPUTER]: t("automation.place.own"), [CLOUD]: t("automation.place.cloud") })[place] ??
   runtimes.find(({ id }) => id === place)?.name;
 
-/** "Weekdays at 9:00 AM and webhook". */
-export function startsText(
-  { triggers }: Pick<Automation, "triggers">,
-  t: Translate,
+type Starts = Pick<Automation, "triggers"> & Partial<Pick<Automation, "createdAt" | "expiresAt">>;
+
+/** The time of what is done only once: its last day allows no second one. */
+function onlyTimeText(
+  { schedule, timezone }: Schedule,
+  { createdAt = "", expiresAt = "" }: Starts,
   format: Formatter,
-  locale: Locale,
-): string {
+): string | undefined {
+  const since = new Date(createdAt);
+  const times = expiresAt && createdAt ? nextScheduledTimes(schedule, timezone, 2, since) : [];
+  const isOnce = times.filter((time) => time < new Date(expiresAt)).length === 1;
+  return isOnce ? upcomingTimesText(schedule, timezone, format, 1, since) : undefined;
+}
+
+/** "Weekdays at 9:00 AM and webhook". */
+export function startsText(automation: Starts, t: Translate, format: Formatter, locale: Locale): string {
   const here = localTimeZone();
-  const texts = triggers
+  const texts = automation.triggers
     .filter(({ enabled }) => enabled)
     .map(({ kind, schedule = "", timezone = here }) => {
       if (kind !== "SCHEDULE") return t(`automation.start.${kind}`);
-      return zonedScheduleText({ schedule, timezone }, t, format, locale);
+      const times = { schedule, timezone };
+      return zonedScheduleText(times, t, format, locale, onlyTimeText(times, automation, format));
     });
   return format.list(new Set(texts.length > 0 ? texts : [t("automation.start.MANUAL")]));
 }

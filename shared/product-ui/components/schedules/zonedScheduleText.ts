@@ -9,7 +9,7 @@ export function zonedScheduleText(
   t: Translate,
   format: Formatter,
   locale: Locale,
+  text = scheduleText(schedule, timezone, t, format),
 ): string {
-  const text = scheduleText(schedule, timezone, t, format);
   return timezone === localTimeZone() ? text : `${text} (${timeZoneLabel(locale, timezone)})`;
 }
