@@ -182,6 +182,9 @@ test("a desktop that wakes up doesn't go on with what the phone has asked the cl
   const runs = () => plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
   await vi.waitFor(() => expect(runs()).toHaveLength(1));
   await expect(renew()).rejects.toThrow("LEASE_NOT_FOUND");
+  // Nor is that forgotten.
+  const prompts = plane.sql.all`SELECT task ->> '$.prompt' AS prompt FROM execution_tasks`;
+  expect(prompts).toEqual([{ prompt: expect.stringContaining("That is unfinished") }]);
 });
 
 test("a file whose message has to wait is there in its turn, though its address has expired", async () => {

@@ -75,16 +75,30 @@ export function appendToConversation(
   });
 }
 
+/** As a desktop has left it that hasn't said that its turn has ended. */
+function unfinishedAtDesktop(plane: ControlPlane, owner: WorkbenchOwnerScope) {
+  const record = findSession(plane, owner, cloudAssistantSessionId(owner))?.record;
+  const isOver =
+    !record || record.origin === CLOUD_ASSISTANT_ORIGIN || isCloudWorkbenchSessionHandoffState(record.state);
+  return isOver ? undefined : record;
+}
+
 /** A desktop is at work in it. One that crashed or sleeps has let its sandbox go, and can't say that its turn has ended. */
 export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerScope): boolean {
-  const record = findSession(plane, owner, cloudAssistantSessionId(owner))?.record;
+  const record = unfinishedAtDesktop(plane, owner);
   return (
     record !== undefined &&
-    record.origin !== CLOUD_ASSISTANT_ORIGIN &&
-    !isCloudWorkbenchSessionHandoffState(record.state) &&
     (record.updatedAt > plane.now() - LEASE_LIFETIME_MS || holdsTaskLease(plane, owner, record.id))
   );
 }
+
+/** For whoever goes on in the place of a desktop that was cut off. Nobody else would think of its work. */
+export const noteOnUnfinished = (plane: ControlPlane, owner: WorkbenchOwnerScope): readonly string[] =>
+  unfinishedAtDesktop(plane, owner)
+    ? [
+        "The member's computer went to sleep or off while it worked on what they had asked there last. That is unfinished, and doesn't go on by itself: unless this message settles it, say so at the end of your answer.",
+      ]
+    : [];
 
 /** Begins the id of a message that has allowed something: its addresses were read before. */
 export const ALLOWING_MESSAGE_PREFIX = "assistant-channel:allowed:";

@@ -14,7 +14,7 @@ import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { executionQueue, type WorkerProfile } from "../../executions/services.ts";
 import { findFile } from "../../files/fileStore.ts";
 import { workerSkills } from "../../skills/services.ts";
-import { earlierFiles, earlierMessages } from "../conversation.ts";
+import { earlierFiles, earlierMessages, noteOnUnfinished } from "../conversation.ts";
 import { attachmentsOf, type MessageInputs } from "./files.ts";
 import type { MessageJournal, StoredMessage } from "./journal.ts";
 import type { CloudWorkbenchSetup } from "./ports.ts";
@@ -68,6 +68,7 @@ export class MessageTurns {
     const lastAsked = history.findLast(({ role }) => role === "USER");
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
+      ...noteOnUnfinished(plane, stored),
       ...files.notes,
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
