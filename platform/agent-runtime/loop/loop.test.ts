@@ -601,7 +601,7 @@ test("of documents that are opened at once and don't fit, each is read whole", a
     [[], ["a", "b", "c"], [], ["d", "e"]].map((some) => some.map((name) => `Middle of ${name}`)),
   );
   expect(userMessages(model.requests[2])?.[0]).toMatch(
-    /The first ones are read\.\n\n.*again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nUser: Summarise/,
+    /The first ones are read\.\n\n.*again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nOn .*:\n\nUser: Summarise/,
   );
 });
 
@@ -620,7 +620,7 @@ test("of documents that are read one after the other, none is summarised without
     ["a", "b", "c"].map((name) => `Middle of ${name}`),
   );
   expect(userMessages(model.requests[7])?.[0]).toMatch(
-    /again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nUser: Compare/,
+    /again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nOn .*:\n\nUser: Compare/,
   );
 });
 
@@ -682,7 +682,7 @@ test("where no summary comes about, a document isn't taken for read by its begin
   const small = { ...settings, CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "14000" };
   await runtime.prompt(await runtime.open(cwd, small), "Summarise these documents");
   expect(userMessages(model.requests[4])?.[0]).toMatch(
-    /Middle of a\.(?!.*Middle)[^]*again.*:\nread_file {"path":"b"}\n[^]*\nread_file {"path":"e"}\n\nUser: Summarise/,
+    /Middle of a\.(?!.*Middle)[^]*again.*:\nread_file {"path":"b"}\n[^]*\nread_file {"path":"e"}\n\nOn .*:\n\nUser: Summarise/,
   );
 });
 
@@ -782,7 +782,8 @@ test("a conversation that grows too long is condensed, but never what the user w
   const [condensed, second] = userMessages(model.requests.at(-1)) ?? [];
   expect(condensed).toContain(`${heading}\nThe user likes words.\n\n`);
   expect(second).toBe(`Second: ${long}`);
-  const [, file = ""] = /whole messages are in (.*)\n\nUser: First: word word/.exec(condensed ?? "") ?? [];
+  const [, file = ""] =
+    /whole messages are in (.*)\n\nOn .*:\n\nUser: First: word word/.exec(condensed ?? "") ?? [];
   expect(await readFile(file, "utf8")).toBe(`First: ${long}\n\n`);
   await runtime.prompt(session, "What is in the file?");
   const [again, ...others] = userMessages(model.requests.at(-1)) ?? [];

@@ -4,7 +4,7 @@ import { requestCompletion } from "../model/completion.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { chatRequest, type ModelRequest } from "../model/request.ts";
 import { wholeText } from "../model/response.ts";
-import { plainAnswer, type Message } from "../sessions/messages.ts";
+import { plainAnswer, underDays, type Message } from "../sessions/messages.ts";
 import { holdsMemory } from "../sessions/memory.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -12,7 +12,7 @@ import { picturesOf, withoutPictures } from "./pictures.ts";
 import { tokensOfAll, tokensOfText } from "./tokens.ts";
 import { waitOut } from "./waiting.ts";
 
-const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; what had no room and is still to be read; and what comes next. Write in the user's language, and nothing but the summary.`;
+const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; what had no room and is still to be read; and what comes next. Give days as dates. Write in the user's language, and nothing but the summary.`;
 const ONLY_SUMMARY = "Call no tool for it, and don't go on with the work yet.";
 const PICTURES_GO = "The pictures will be gone: keep all that the task needs of them.";
 const PICTURES_FOLLOW =
@@ -32,14 +32,23 @@ const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
   "MODEL_REQUEST_REFUSED",
 ];
 
+const dayOf = (message: Message) => (message.role === "user" ? message.day : undefined);
+
 /** People's words as theirs, and all else as the agent's. */
 function inRoles(messages: readonly Message[]): Message[] {
   const told: Message[] = [];
+  let day: string | undefined;
   for (const message of messages) {
     const last = told.at(-1);
-    if (message.role === "user") told.push({ role: "user", text: message.text });
+    const next = dayOf(message);
+    if (message.role === "user")
+      told.push({
+        role: "user",
+        text: underDays([message.text], [next === day ? undefined : next]).join("\n\n"),
+      });
     else if (last?.role !== "assistant") told.push(plainAnswer(toldMessage(message)));
     else told[told.length - 1] = plainAnswer(`${last.text}\n\n${toldMessage(message)}`);
+    day = next ?? day;
   }
   return [...told, { role: "user", text: "Summarise this." }];
 }
@@ -97,7 +106,10 @@ export async function summarizeText(
   images: readonly string[],
 ): Promise<string> {
   // As one text: whatever tools stood there, any model can read it.
-  const text = [...old.map(toldMessage), ...(images.length > 0 ? [PICTURES_FOLLOW] : [])].join("\n\n");
+  const text = [
+    ...underDays(old.map(toldMessage), old.map(dayOf)),
+    ...(images.length > 0 ? [PICTURES_FOLLOW] : []),
+  ].join("\n\n");
   const messages = withRoles ? inRoles(old) : [{ role: "user" as const, text, images }];
   return ask(turn, settings, { system: SUMMARY_PROMPT, messages, tools: [] });
 }

@@ -27,17 +27,19 @@ class Said {
   /** As a summary has it, where all has room. */
   readonly whole: string;
   readonly typed: string;
+  readonly day: string;
   readonly #parts: readonly { readonly text: string; readonly isPasted: boolean }[];
   readonly #end: string;
   /** Says where the rest is. */
   readonly #mark: string;
 
   constructor(words: SaidWords, place: string) {
-    const { text, typed = text, isStopped } = words;
+    const { text, typed = text, isStopped, day = "" } = words;
     const { userText } = placeUserText({ text, userText: typed });
     this.#end = isStopped ? STOPPED : "";
     this.#mark = `[… left out here${place} …]`;
     this.whole = wholeWords(words);
+    this.day = day;
     let end = 0;
     const parts = [...userText.matchAll(/\s{3,}/g)].flatMap(({ index, 0: gap }) => {
       const pasted = text.slice(index, index + gap.length);
@@ -79,8 +81,14 @@ class Said {
   }
 }
 
+interface RetainedWords {
+  readonly text: string;
+  /** On which they were said, if that is known. */
+  readonly day: string;
+}
+
 /** What was typed stays as long as there is room, the latest first; what was pasted takes what is left. */
-function fitEarlier(all: readonly Said[], room: number): string[] {
+function fitEarlier(all: readonly Said[], room: number): RetainedWords[] {
   // An order that is the same each time, such as an automation's, stands there once, where it came last.
   const orders = new Set<string>();
   const said = all.toReversed().flatMap((each) => {
@@ -91,7 +99,7 @@ function fitEarlier(all: readonly Said[], room: number): string[] {
   });
   const sizes = said.map(({ each }) => tokensOfText(each.whole));
   if (sizes.reduce((sum, size) => sum + size, 0) <= room)
-    return said.map(({ each }) => each.whole).toReversed();
+    return said.map(({ each }) => ({ text: each.whole, day: each.day })).toReversed();
 
   const typed = said.map(({ each, isPasted }) => (isPasted ? "" : each.withPasted(0)));
   const length = Math.max(fittingLength(typed.map(tokensOfText), room), MIN_TYPED_TOKENS);
@@ -110,7 +118,9 @@ function fitEarlier(all: readonly Said[], room: number): string[] {
     left -= more;
     told[index] = longer;
   }
-  return told.filter(Boolean).toReversed();
+  return said
+    .flatMap(({ each: { day } }, index) => (told[index] ? { text: told[index], day } : []))
+    .toReversed();
 }
 
 /** How many tokens there are for what the user has said. */
@@ -128,7 +138,7 @@ export async function retainWords(
   { outputFolder, settings, parent }: Session,
   words: readonly SaidWords[],
   { earlier, current }: Room,
-): Promise<{ readonly retained: readonly string[]; readonly notes: readonly string[] }> {
+): Promise<{ readonly retained: readonly RetainedWords[]; readonly notes: readonly string[] }> {
   // Those who work side by side share the folder.
   const file = path.join(outputFolder, parent ? `messages-${randomUUID().slice(0, 8)}.txt` : "messages.txt");
   let line = 1;
@@ -141,9 +151,9 @@ export async function retainWords(
   const request = current === undefined ? undefined : said.pop();
   const retained = [
     ...fitEarlier(said, earlier),
-    ...(request && current !== undefined ? [request.within(current)] : []),
+    ...(request && current !== undefined ? [{ text: request.within(current), day: request.day }] : []),
   ];
-  const whole = new Set(retained);
+  const whole = new Set(retained.map(({ text }) => text));
   if ([...said, ...(request ? [request] : [])].every((each) => whole.has(each.whole)))
     return { retained, notes: [] };
   // In the cloud, the agent's tools can't reach this computer.

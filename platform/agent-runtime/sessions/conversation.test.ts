@@ -50,6 +50,33 @@ test("changed instructions come before the message that they are for, and begin 
   expect(later.messages.map(({ text }) => text)).toEqual(["All", "Go"]);
 });
 
+test("what was said on another day says so once a summary or another agent tells of it", () => {
+  const [monday, thursday] = ["2026-12-28T12:00:00Z", "2026-12-31T12:00:00Z"];
+  const conversation = new Conversation();
+  const ask = (task: string, at: string, writtenAt?: number) =>
+    conversation.apply({ type: "turn.started", data: { task, displayTask: task, writtenAt }, at });
+  ask("We meet tomorrow", monday);
+  // It had to wait.
+  ask("Ann comes, too", thursday, Date.parse(monday));
+  ask("Thanks", thursday);
+  ask("When do we meet?", thursday);
+  expect(conversation.told.handOver("When?", "a", new Told())).toContain(
+    `{"from":"User","at":"Monday, 2026-12-28","text":"Ann comes, too"}\n{"from":"User","text":"Thanks"}`,
+  );
+  // Logs that the client has rebuilt don't say it.
+  const data = { summary: "All", retainedHistory: ["User: We meet tomorrow"], keptMessages: 3 };
+  conversation.apply({ type: "conversation.compacted", data, at: thursday });
+  const read = () => conversation.messages.map(({ text }) => text);
+  expect(read()).toEqual([
+    "All\n\nOn Monday, 2026-12-28:\n\nUser: We meet tomorrow",
+    "On Monday, 2026-12-28:",
+    "Ann comes, too",
+    "On Thursday, 2026-12-31:",
+    "Thanks",
+    "When do we meet?",
+  ]);
+});
+
 const fact = (id: string, text: string) => JSON.stringify({ id, fact: text });
 const tea = fact("t", "Likes tea");
 const berlin = fact("b", "Lives in Berlin");

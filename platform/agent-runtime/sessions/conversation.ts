@@ -1,5 +1,6 @@
 import { takeRecalledFacts, type RecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { NO_FILE_NOTE } from "@corvane/client-sdk/files/missingFile.ts";
+import { localDay } from "@corvane/client-sdk/schedules/day.ts";
 import { NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { takeEarlierMessages, type EarlierMessage } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
@@ -21,7 +22,9 @@ import {
   plainAnswer,
   textOf,
   toolRequestsOf,
+  underDays,
   wholeWords,
+  withDays,
   wordsIn,
   type Message,
   type SaidWords,
@@ -192,12 +195,14 @@ export class Conversation {
     return conversation;
   }
 
-  apply({ type, data: given }: LogEvent): void {
+  apply({ type, data: given, at }: LogEvent): void {
     const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
     const data: ValueRecord = recalled ? { ...given, task: prompt } : given;
+    const today = prompt && at ? localDay(new Date(at)) : undefined;
+    const day = prompt && typeof given.writtenAt === "number" ? localDay(new Date(given.writtenAt)) : today;
     switch (type) {
       case "steering.received":
-        this.unread = [...this.unread, given];
+        this.unread = [...this.unread, { ...given, writtenAt: given.writtenAt ?? (at && Date.parse(at)) }];
         break;
       case "turn.started":
       case "turn.steered":
@@ -210,8 +215,8 @@ export class Conversation {
         // A message into the running turn finds tools at work.
         const isAgain = type === "turn.started" && this.#beginTurn(data);
         this.#recall(recalled);
-        this.#receive(data, isAgain);
-        this.told.asked(displayedWords(data), filesIn(data));
+        this.#receive(data, isAgain, day);
+        this.told.asked(displayedWords(data), filesIn(data), day, today);
         if (isTextList(data.attachments)) {
           const message = this.attachments.size;
           for (const uri of data.attachments) {
@@ -364,7 +369,7 @@ export class Conversation {
         break;
       case "delegate.event":
         if (isRecord(data.data))
-          this.withDelegate(textOf(data.agentId)).apply({ type: textOf(data.type), data: data.data });
+          this.withDelegate(textOf(data.agentId)).apply({ type: textOf(data.type), data: data.data, at });
         break;
       case "delegation.paused":
         this.pendingDelegation = data as unknown as PendingDelegation;
@@ -373,7 +378,7 @@ export class Conversation {
         this.pendingDelegation = undefined;
         break;
       case "conversation.compacted":
-        this.#compact(data);
+        this.#compact(data, at && localDay(new Date(at)));
         break;
     }
   }
@@ -447,9 +452,11 @@ export class Conversation {
     this.earlierWords = [...this.earlierWords.filter(stand), ...later];
     if (missing.length === 0) return;
     this.told.keep(missing);
-    const texts = [TAKEN_BACK, ...missing.map(wholeWords)];
+    const said = missing.map(wholeWords);
+    const days = missing.map(({ day }) => day);
+    const text = [TAKEN_BACK, ...underDays(said, days)].join("\n\n");
     const { count: number } = this.#course;
-    this.messages.push({ role: "user", text: texts.join("\n\n"), summary: texts, isOwn: true, number });
+    this.messages.push({ role: "user", text, summary: [TAKEN_BACK, ...said], isOwn: true, number });
   }
 
   /** Marks what the user has stopped, which they would else seem to want still. Returns whether there is any more. */
@@ -466,14 +473,14 @@ export class Conversation {
     return true;
   }
 
-  #receive(data: ValueRecord, isAgain: boolean): void {
+  #receive(data: ValueRecord, isAgain: boolean, day: string | undefined): void {
     const number = this.#course.count;
     if (this.#markStopped() && !isAgain)
       this.messages.push({ role: "user", text: WAS_STOPPED, isOwn: true, number });
     const text = this.told.receive(textOf(data.task), number);
     const skills = isTextList(data.skills) ? data.skills : undefined;
     const words = ownWords(data, text, this.told.chatId);
-    this.messages.push({ role: "user", text, words, skills, number });
+    this.messages.push({ role: "user", text, words, skills, number, day });
   }
 
   /** All that the user has said up to the end of these messages, which are the next to be summarised. */
@@ -570,7 +577,10 @@ export class Conversation {
     return isAgain;
   }
 
-  #compact({ summary, retainedHistory, keptMessages, others, skills }: ValueRecord): void {
+  #compact(
+    { summary, retainedHistory, retainedDays, keptMessages, others, skills }: ValueRecord,
+    today?: string,
+  ): void {
     const messages = this.messages.filter((message) => !isRecalled(message));
     const kept = typeof keptMessages === "number" && keptMessages > 0 ? messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
@@ -589,14 +599,32 @@ export class Conversation {
     // It goes into no summary, and the turn that is running still needs it.
     const recalled = this.#recalled?.facts ?? [];
     const beginning = [textOf(summary), ...retained];
+    const days = isTextList(retainedDays) ? retainedDays : this.#daysOf(retained);
     const context = this.told.contextBeside([...kept.map(({ text }) => text), textOf(others)]);
     this.messages = [
-      { role: "user", text: beginning.join("\n\n"), summary: beginning, isOwn: true, number },
+      {
+        role: "user",
+        text: [textOf(summary), ...underDays(retained, days)].join("\n\n"),
+        summary: beginning,
+        isOwn: true,
+        number,
+      },
       ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),
       ...[textOf(others), context].flatMap((text) =>
         text ? [{ role: "user", text, isOwn: true } as const] : [],
       ),
-      ...kept.filter((message) => !("isInstruction" in message)),
+      ...withDays(
+        kept.filter((message) => !("isInstruction" in message)),
+        today,
+      ),
     ];
+  }
+
+  /** For older logs, and those that the client has rebuilt. */
+  #daysOf(retained: readonly string[]): (string | undefined)[] {
+    const words = Map.groupBy(this.earlierWords, wholeWords);
+    // Where not all of them had room, the latest stayed.
+    const days = retained.toReversed().map((text) => words.get(text)?.pop()?.day);
+    return days.toReversed();
   }
 }

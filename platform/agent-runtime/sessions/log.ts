@@ -15,6 +15,8 @@ import { isMemorySearch, MEMORY_SEARCH } from "./memory.ts";
 export interface LogEvent {
   readonly type: string;
   readonly data: ValueRecord;
+  /** When it happened, if that is known. */
+  readonly at?: string | undefined;
 }
 
 /** The client recognizes this code in an error, and then rebuilds the log. */
@@ -40,7 +42,8 @@ export const outputFolderOf = (home: string, cwd: string, id: string): string =>
 function readEvent(line: string): LogEvent {
   const event: unknown = JSON.parse(line);
   if (!isRecord(event) || typeof event.type !== "string" || !isRecord(event.data)) throw unavailable();
-  return { type: event.type, data: event.data };
+  const { type, data, at } = event;
+  return { type, data, at: typeof at === "string" ? at : undefined };
 }
 
 const HISTORY_SEARCH = "search_history";

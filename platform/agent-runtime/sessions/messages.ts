@@ -25,6 +25,8 @@ export interface SaidWords {
   readonly isStopped?: true | undefined;
   /** Which of the user's messages it was. */
   readonly number?: number | undefined;
+  /** Such as "Thursday, 2026-12-31". */
+  readonly day?: string | undefined;
 }
 
 /** The model's context: the messages of a conversation in a provider-neutral format. */
@@ -47,6 +49,8 @@ export type Message =
       readonly skills?: readonly string[] | undefined;
       /** Which of the user's messages it is, or was written for. Of a summary, the last one in it. */
       readonly number?: number | undefined;
+      /** On which day the user has written it. */
+      readonly day?: string | undefined;
     }
   | {
       readonly role: "assistant";
@@ -81,9 +85,34 @@ export const wholeWords = ({ text, isStopped }: SaidWords): string =>
 export const wordsIn = (messages: readonly Message[]): SaidWords[] =>
   messages.flatMap((message) =>
     message.role === "user" && isRequest(message)
-      ? [{ ...(message.words ?? { text: message.text }), number: message.number }]
+      ? [{ ...(message.words ?? { text: message.text }), number: message.number, day: message.day }]
       : [],
   );
+
+/** Stands before what was said on another day than what is above it: "tomorrow" would soon mean another one. */
+const dayLine = (day: string): string => `On ${day}:`;
+
+/** Texts in their order, with the days on which they were said as far as these are known. */
+export function underDays(texts: readonly string[], days: readonly (string | undefined)[]): string[] {
+  let day: string | undefined;
+  return texts.flatMap((text, index) => {
+    const next = days[index];
+    if (!next || next === day) return text;
+    day = next;
+    return [dayLine(day), text];
+  });
+}
+
+/** The same of whole messages, of which the first may be from the day that is told above them. */
+export function withDays(messages: readonly Message[], above?: string): Message[] {
+  let day = above;
+  return messages.flatMap((message) => {
+    const next = message.role === "user" ? message.day : undefined;
+    if (next === undefined || next === day) return message;
+    day = next;
+    return [{ role: "user", text: dayLine(day), isOwn: true, isInstruction: true }, message];
+  });
+}
 
 /** An answer of which nothing but its text is known. */
 export const plainAnswer = (text: string): Extract<Message, { role: "assistant" }> => ({

@@ -204,6 +204,7 @@ export function taskOf(prompt: Prompt, session: Place): object {
     userText: userText === (displayText ?? text) ? undefined : userText,
     followsStop: followsStop || undefined,
     takesUpCalls: takesUpCalls || undefined,
+    writtenAt: notes.length > 0 ? writtenAt : undefined,
     skills: chosen.length ? chosen.map(({ name }) => name) : undefined,
     attachments: files.length ? single.map(({ uri }) => uri) : undefined,
     sources: sources.length ? Object.fromEntries(sources) : undefined,

@@ -251,13 +251,17 @@ export class Session {
   /** Remembers what happened, now and for the day when this conversation is loaded again. */
   record(type: string, data: object): void {
     this.#log.write(type, data);
-    this.conversation.apply({ type, data: data as ValueRecord });
+    this.#apply(type, data);
   }
 
   /** Remembers what a model was told besides the messages. Nobody loads the conversation of a graph's node again. */
   recordContext(type: string, data: object): void {
-    if (this.parent && !this.role) this.conversation.apply({ type, data: data as ValueRecord });
+    if (this.parent && !this.role) this.#apply(type, data);
     else this.record(type, data);
+  }
+
+  #apply(type: string, data: object): void {
+    this.conversation.apply({ type, data: data as ValueRecord, at: new Date().toISOString() });
   }
 
   /** Await this before any side effect, so that a crash cannot hide what was started. */

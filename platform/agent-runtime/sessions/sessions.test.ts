@@ -156,7 +156,10 @@ test("a log that the client has rebuilt is continued; a damaged or foreign one i
   await runtime.call("session/load", load("recovered-1", cwd, settings));
   await runtime.prompt("recovered-1", "And now?");
   expect(model.requests.at(-1)?.messages.slice(1)).toEqual([
-    { role: "user", content: "Recovered.\n\nUser: Hello\n\nAssistant: Hi" },
+    {
+      role: "user",
+      content: expect.stringMatching(/^Recovered\.\n\nOn .*:\n\nUser: Hello\n\nAssistant: Hi$/),
+    },
     { role: "user", content: "And now?" },
   ]);
   for (const id of ["damaged", "foreign", "missing"]) {

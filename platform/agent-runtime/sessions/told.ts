@@ -31,6 +31,8 @@ interface Said {
   readonly files?: string | undefined;
   /** The user has stopped the work on it. */
   readonly wasStopped?: true | undefined;
+  /** On which it was said, where "tomorrow" would else mean another one. */
+  readonly day?: string | undefined;
 }
 
 /** What was said, and with which of the user's messages the agent has learned it. */
@@ -72,11 +74,11 @@ const partName = (line = ""): string => PART_NAME.exec(line)?.[0] ?? previewText
 
 const openingOf = (said: EarlierText): string => shownText(said).trim().slice(0, MIN_REPEATED_LENGTH);
 
-const lineOf = ({ said, files = "", wasStopped }: Said): string => {
+const lineOf = ({ said, files = "", wasStopped, day }: Said): string => {
   if (typeof said === "string") return said;
   const text = said.text && earlierText(shownText(said));
   return text || files
-    ? earlierLine(said.from, text + files, { wasStopped: wasStopped && NO_LONGER_WANTED })
+    ? earlierLine(said.from, text + files, { at: day, wasStopped: wasStopped && NO_LONGER_WANTED })
     : "";
 };
 
@@ -117,6 +119,7 @@ export class Told {
   #number = 0;
   /** The id of the message that came last. */
   #messageId = "";
+  #today: string | undefined;
   /** Where it came from a chat, its id there. */
   chatId: string | undefined;
   /** What others have said, as the agent has read it. */
@@ -329,15 +332,16 @@ export class Told {
   }
 
   /** The user's own words, as others may learn them. */
-  asked(text: string, files: string): void {
-    this.#add({ id: this.#messageId, said: { from: "User", text }, files });
+  asked(text: string, files: string, day?: string, today = day): void {
+    this.#today = today;
+    this.#add({ id: this.#messageId, said: { from: "User", text }, files, day });
   }
 
   /** Without a delegate, the conversation's own agent has answered. */
   answered(text: string, by?: { readonly id: string; readonly name: string }, isRemark = false): void {
     if (text.trim() === "") return;
     const said = { from: by?.name ?? "Answer", text };
-    this.#add({ id: answerId(this.#messageId, by?.id ?? ""), said, by: by?.id, isRemark });
+    this.#add({ id: answerId(this.#messageId, by?.id ?? ""), said, by: by?.id, isRemark, day: this.#today });
   }
 
   /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
@@ -363,7 +367,7 @@ export class Told {
   peoplesMessages(read: readonly { readonly text: string }[]): string {
     const all = this.#said
       .filter(({ id }) => questionOf(id) === undefined)
-      .map((each) => ({ id: each.id, line: lineOf({ ...each, files: undefined }) }))
+      .map((each) => ({ id: each.id, line: lineOf({ ...each, files: undefined, day: undefined }) }))
       .filter(({ line }) => line !== "");
     const latest = all.slice(firstWithRoom(all.map(({ line }) => line)));
     // What is no message, such as who takes part, may have changed and changed back.
@@ -391,7 +395,8 @@ export class Told {
       );
     const others = this.#said
       .slice(start)
-      .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)));
+      .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)))
+      .map((each) => (each.day === this.#today ? { ...each, day: undefined } : each));
     const lines = linesOf(others);
     const said = others.filter((_each, index) => {
       const line = lines[index] ?? "";

@@ -1,4 +1,4 @@
-import { localTime } from "@corvane/client-sdk/schedules/day.ts";
+import { localTime, WEEKDAYS } from "@corvane/client-sdk/schedules/day.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { describeRoster } from "../delegation/roster.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -23,8 +23,6 @@ interface Instructions {
   readonly about: string;
   readonly enterprise: string;
 }
-
-const WEEKDAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 
 const instructions: Readonly<Record<Locale, Instructions>> = {
   "zh-CN": {

@@ -8,6 +8,11 @@ export function dayForModels(time: number, timeZone: string | undefined): string
   return `${weekday}, ${day.toLocaleDateString("sv-SE", { timeZone })}`;
 }
 
+export const WEEKDAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+/** The user's own day in the same way, without the system's formatter, which takes long to load. */
+export const localDay = (time: Date): string => `${WEEKDAYS[time.getDay()]}, ${localTime(time).slice(0, 10)}`;
+
 /** Such as "Thu, 2026-12-31, 17:05", for many of them. */
 export function timesForModels(timeZone?: string): (time: number | string) => string {
   const times = new Intl.DateTimeFormat("en-CA", {
