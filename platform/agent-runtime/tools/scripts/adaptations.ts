@@ -107,6 +107,44 @@ export const ADAPTATIONS = {
       settings.date1904 = false;
       return book;
     };
+    // What a script changes shows in the sums that depend on it, as in a spreadsheet program.
+    const origins = new WeakMap();
+    const formulasOf = (book) => Object.values(book.Sheets ?? {}).flatMap((sheet) => Object.values(sheet).filter((cell) => cell?.f));
+    const fillIn = (book, workbook, changes = []) => {
+      for (const [sheet, name, value] of JSON.parse(calculate(workbook, JSON.stringify(changes)))) {
+        const cell = book.Sheets[sheet]?.[name];
+        if (!cell) continue;
+        delete cell.w;
+        Object.assign(cell, { t: { boolean: "b", string: "s" }[typeof value] ?? "n", v: value });
+      }
+    };
+    const nameCells = (book, workbook) => {
+      const formulas = Object.entries(book.Sheets).flatMap(([sheet, cells]) => Object.entries(cells).flatMap(([name, cell]) => (cell?.f?.includes("[") ? [[sheet, name, cell.f]] : [])));
+      if (formulas.length > 0)
+        for (const [sheet, name, formula] of JSON.parse(withoutTables(workbook, JSON.stringify(formulas)))) {
+          const cell = book.Sheets[sheet][name];
+          if (formula) cell.f = formula;
+          else delete cell.f;
+        }
+    };
+    const noteValues = (book) => {
+      if (formulasOf(book).length > 0)
+        for (const sheet of Object.values(book.Sheets)) origins.set(sheet, { book, values: new Map(Object.entries(sheet).map(([name, cell]) => [name, cell?.v])) });
+      return book;
+    };
+    const settleSums = (sheet) => {
+      const { book } = origins.get(sheet) ?? {};
+      if (!book) return sheet;
+      const changes = book.SheetNames.flatMap((name) => {
+        const cells = book.Sheets[name], values = origins.get(cells)?.values ?? new Map();
+        return [...new Set([...values.keys(), ...Object.keys(cells)])].filter((cell) => cells[cell]?.v !== values.get(cell)).map((cell) => [name, cell]);
+      });
+      if (changes.length > 0) {
+        fillIn(book, write(book, { type: "array" }), changes);
+        noteValues(book);
+      }
+      return sheet;
+    };
     const clockOf = (value) => (Math.round(value * 86400) % 60 ? "[h]:mm:ss" : "[h]:mm");
     // What a script gives as a date may be a time, too.
     const nameTimes = (sheet) => {
@@ -122,6 +160,10 @@ export const ADAPTATIONS = {
     const say = (format, value) => (value < 0 && value > -FIRST_DAY && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
     // "1/5/26" is 1 May to most people.
     const nameDays = (sheet) => {
+      // A cell's text is that from before the script has changed its value.
+      for (const cell of Object.values(settleSums(sheet) ?? {}))
+        if (cell?.t === "s") cell.w = cell.v;
+        else if (cell?.t === "n" || cell?.t === "b") delete cell.w;
       for (const cell of cellsOf(nameTimes(sheet))) {
         const format = cell.z === LOCAL_DAY ? "yyyy-mm-dd" : readable(cell.z);
         if (cell.t === "s") continue;
@@ -147,7 +189,7 @@ export const ADAPTATIONS = {
     utils.sheet_to_csv = (sheet, settings) => sheet_to_csv(nameDays(sheet), settings);
     utils.sheet_to_html = (sheet, settings) => sheet_to_html(nameDays(sheet), settings);
     utils.sheet_to_json = (sheet, settings) => {
-      const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : sheet, settings);
+      const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : settleSums(sheet), settings);
       for (const row of rows)
         for (const key in row) if (row[key] instanceof Date && row[key].getTime() < firstDay) row[key] = new Time(row[key].getTime());
       return rows;
@@ -162,11 +204,17 @@ export const ADAPTATIONS = {
         Object.assign(cell, date && cellDates ? { t: "d", v: new Date(Date.UTC(...date)) } : { t: "n", v: date ? days(date) : value }, { z: format });
       }
     };
-    XLSX.read = (data, settings = {}) => {
+    XLSX.read = (content, settings = {}) => {
+      const data = content instanceof ArrayBuffer ? new Uint8Array(content) : content;
       const isText = typeof data === "string" ? settings.type === "string" : ArrayBuffer.isView(data) && data[0] !== ZIP && data[0] !== COMPOUND && !data.includes(0);
       const source = isText && typeof data !== "string" ? decode(data) : data;
       // Without their formats, the days of a workbook are numbers such as 46027 in whatever is made of it.
-      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) return settleDays(read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) }));
+      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) {
+        const found = settleDays(read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) }));
+        if (data[0] === ZIP && formulasOf(found).some((cell) => !cell.v)) fillIn(found, data);
+        if (data[0] === ZIP) nameCells(found, data);
+        return noteValues(found);
+      }
       const book = /^\s*</.test(source)
         ? read(source, { ...settings, type: "string", raw: true })
         : utils.book_new(utils.aoa_to_sheet(JSON.parse(readRows(source))), "Sheet1");
@@ -194,7 +242,7 @@ export const ADAPTATIONS = {
     });
     XLSX.write = (book, settings = {}) => {
       const { bookType = "xlsx", type } = settings;
-      const sheets = book.SheetNames.map((name) => nameTimes(book.Sheets[name]));
+      const sheets = book.SheetNames.map((name) => nameTimes(settleSums(book.Sheets[name])));
       if (!["xlsx", "xlsm"].includes(bookType)) {
         sheets.forEach(nameDays);
         return write(book, settings);

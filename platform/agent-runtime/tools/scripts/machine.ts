@@ -9,6 +9,12 @@ import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
 import { withLooks, type SheetLooks } from "./cellLooks.ts";
+import {
+  formulaResults,
+  formulasWithoutTables,
+  type CellFormula,
+  type ChangedCell,
+} from "./formulaResults.ts";
 import { SURROUNDINGS } from "./surroundings.ts";
 
 const MEMORY_LIMIT_BYTES = 1 << 30;
@@ -52,6 +58,14 @@ function localize(method: string, value: string | number, settings: string, othe
 
 const paint = (workbook: ArrayBuffer, looks: string): Uint8Array =>
   withLooks(new Uint8Array(workbook), JSON.parse(looks) as SheetLooks);
+
+const calculate = (workbook: ArrayBuffer, changes: string): string =>
+  JSON.stringify(formulaResults(new Uint8Array(workbook), JSON.parse(changes) as ChangedCell[]));
+
+const withoutTables = (workbook: ArrayBuffer, formulas: string): string =>
+  JSON.stringify(
+    formulasWithoutTables(new Uint8Array(workbook), JSON.parse(formulas) as Required<CellFormula>[]),
+  );
 
 const readRows = (list: string): string => JSON.stringify(parseCsv(list));
 
@@ -132,6 +146,7 @@ export async function runInMachine(
   };
   for (const [name, call] of Object.entries({
     archivedName: (bytes: Uint8Array) => decodeEntryName(new Uint8Array(bytes), locale),
+    calculate,
     decode,
     load,
     localize,
@@ -139,6 +154,7 @@ export async function runInMachine(
     print,
     readRows,
     readValues,
+    withoutTables,
   })) {
     const answer = call as (...values: unknown[]) => unknown;
     const handle = machine.newFunction(name, (...values) =>

@@ -180,6 +180,50 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   ]);
 });
 
+test("who has prices raised by a script gets the new sums, also in a CSV file and from what a script has made", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const book = xlsx.readFile("prices.xlsx"), { Prices } = book.Sheets;
+       Prices.B2.v *= 1.1;
+       Prices.A2.v = "Green tea";
+       console.log(xlsx.utils.sheet_to_csv(Prices));
+       xlsx.writeFile(book, "new.xlsx");
+       const sums = xlsx.utils.aoa_to_sheet([[20, 22, { t: "n", f: "A1+B1" }]]);
+       xlsx.writeFile(xlsx.utils.book_new(sums, "Sums"), "sums.xlsx");`,
+      "prices.xlsx",
+    ),
+    run(`console.log(xlsx.readFile("sums.xlsx").Sheets.Sums.C1.v);`, "sums.xlsx"),
+    "Done.",
+  ]);
+  const prices = new ExcelJS.Workbook();
+  prices.addWorksheet("Prices").addRows([
+    ["Item", "Price"],
+    ["Tea", 10],
+    ["Total", { formula: "SUM(B2:B2)", result: 10 }],
+    ["Unknown here", { formula: "FACT(3)", result: 6 }],
+  ]);
+  prices.addWorksheet("Stock").addTable({
+    name: "Stock",
+    ref: "A1",
+    columns: [{ name: "Count" }, { name: "Worth" }],
+    rows: [[3, { formula: "Stock[[#This Row],[Count]]*Prices!B2", result: 30 }]],
+  });
+  await prices.xlsx.writeFile(path.join(cwd, "prices.xlsx"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    "Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nnew.xlsx is written.\nsums.xlsx is written.",
+    "42",
+  ]);
+  const changed = new ExcelJS.Workbook();
+  await changed.xlsx.readFile(path.join(cwd, "new.xlsx"));
+  expect(changed.getWorksheet("Prices")?.getCell("B3").result).toBe(11);
+  // The table itself has gone.
+  expect(changed.getWorksheet("Stock")?.getCell("B2").value).toEqual({
+    formula: "$A$2*Prices!B2",
+    result: 33,
+  });
+});
+
 test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
   const join = (name: string, settings: string) =>
     run(

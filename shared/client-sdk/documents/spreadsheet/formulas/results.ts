@@ -11,7 +11,7 @@ const [rows, cells] = [prefixed("row"), prefixed("c")];
 
 /** Dates may be stored with the text that they show. */
 const A_DATE = /^DATE\(\d+,\d+,\d+\)$/;
-const HIDDEN_ROW = /<(?:\w+:)?row\s[^<>]*\bhidden="(?:1|true)"/i;
+export const HIDDEN_ROW = /<(?:\w+:)?row\s[^<>]*\bhidden="(?:1|true)"/i;
 
 function valueOf({ type, value }: StoredCell): Cell["value"] {
   if (value === "") return null;
