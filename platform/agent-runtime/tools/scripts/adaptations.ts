@@ -109,7 +109,8 @@ export const ADAPTATIONS = {
     };
     // What a script changes shows in the sums that depend on it, as in a spreadsheet program.
     const origins = new WeakMap();
-    const formulasOf = (book) => Object.values(book.Sheets ?? {}).flatMap((sheet) => Object.values(sheet).filter((cell) => cell?.f));
+    // A script may have asked for some of the sheets only.
+    const formulasOf = (book) => Object.entries(book.Sheets ?? {}).flatMap(([sheet, cells]) => Object.entries(cells ?? {}).flatMap(([name, cell]) => (cell?.f ? [{ sheet, name, cell }] : [])));
     const fillIn = (book, workbook, changes = []) => {
       for (const [sheet, name, value] of JSON.parse(calculate(workbook, JSON.stringify(changes)))) {
         const cell = book.Sheets[sheet]?.[name];
@@ -119,7 +120,7 @@ export const ADAPTATIONS = {
       }
     };
     const nameCells = (book, workbook) => {
-      const formulas = Object.entries(book.Sheets).flatMap(([sheet, cells]) => Object.entries(cells).flatMap(([name, cell]) => (cell?.f?.includes("[") ? [[sheet, name, cell.f]] : [])));
+      const formulas = formulasOf(book).flatMap(({ sheet, name, cell }) => (cell.f.includes("[") ? [[sheet, name, cell.f]] : []));
       if (formulas.length > 0)
         for (const [sheet, name, formula] of JSON.parse(withoutTables(workbook, JSON.stringify(formulas)))) {
           const cell = book.Sheets[sheet][name];
@@ -144,6 +145,21 @@ export const ADAPTATIONS = {
         noteValues(book);
       }
       return sheet;
+    };
+    // A sheet that goes into another workbook keeps the results of formulas that name what it leaves behind.
+    const settle = (book, name) => {
+      const sheet = settleSums(book.Sheets[name]);
+      const { book: origin = book } = origins.get(sheet) ?? {};
+      if (origin === book) return sheet;
+      const names = (origin.Workbook?.Names ?? []).map(({ Name }) => Name);
+      const isHere = (word) =>
+        word.endsWith("!") ? book.SheetNames.includes(word.replace(/^'|'?!$/g, "").replaceAll("''", "'")) : !names.includes(word);
+      const fixed = Object.entries(sheet).flatMap(([at, cell]) => {
+        const words = cell?.f?.replace(/"[^"]*"/g, "").match(/'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{N}_.]*!?/gu) ?? [];
+        return words.every(isHere) ? [] : [[at, { ...cell, f: undefined }]];
+      });
+      if (fixed.length > 0) book.Sheets[name] = { ...sheet, ...Object.fromEntries(fixed) };
+      return book.Sheets[name];
     };
     const clockOf = (value) => (Math.round(value * 86400) % 60 ? "[h]:mm:ss" : "[h]:mm");
     // What a script gives as a date may be a time, too.
@@ -211,9 +227,9 @@ export const ADAPTATIONS = {
       // Without their formats, the days of a workbook are numbers such as 46027 in whatever is made of it.
       if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) {
         const found = settleDays(read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) }));
-        if (data[0] === ZIP && formulasOf(found).some((cell) => !cell.v)) fillIn(found, data);
+        if (data[0] === ZIP && formulasOf(found).some(({ cell }) => !cell.v)) fillIn(found, data);
         if (data[0] === ZIP) nameCells(found, data);
-        return noteValues(found);
+        return (settings.sheets ?? settings.sheetRows) === undefined ? noteValues(found) : found;
       }
       const book = /^\s*</.test(source)
         ? read(source, { ...settings, type: "string", raw: true })
@@ -242,7 +258,7 @@ export const ADAPTATIONS = {
     });
     XLSX.write = (book, settings = {}) => {
       const { bookType = "xlsx", type } = settings;
-      const sheets = book.SheetNames.map((name) => nameTimes(settleSums(book.Sheets[name])));
+      const sheets = book.SheetNames.map((name) => nameTimes(settle(book, name)));
       if (!["xlsx", "xlsm"].includes(bookType)) {
         sheets.forEach(nameDays);
         return write(book, settings);

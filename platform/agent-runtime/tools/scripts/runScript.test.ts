@@ -188,6 +188,7 @@ test("who has prices raised by a script gets the new sums, also in a CSV file an
        Prices.A2.v = "Green tea";
        console.log(xlsx.utils.sheet_to_csv(Prices));
        xlsx.writeFile(book, "new.xlsx");
+       xlsx.writeFile(xlsx.utils.book_new(book.Sheets.Stock, "Stock"), "stock.xlsx");
        const sums = xlsx.utils.aoa_to_sheet([[20, 22, { t: "n", f: "A1+B1" }]]);
        xlsx.writeFile(xlsx.utils.book_new(sums, "Sums"), "sums.xlsx");`,
       "prices.xlsx",
@@ -211,17 +212,17 @@ test("who has prices raised by a script gets the new sums, also in a CSV file an
   await prices.xlsx.writeFile(path.join(cwd, "prices.xlsx"));
   await prompt("Go", { approval: "never" });
   expect(toolResults()).toEqual([
-    "Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nnew.xlsx is written.\nsums.xlsx is written.",
+    "Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nnew.xlsx is written.\nstock.xlsx is written.\nsums.xlsx is written.",
     "42",
   ]);
-  const changed = new ExcelJS.Workbook();
+  const [changed, alone] = [new ExcelJS.Workbook(), new ExcelJS.Workbook()];
   await changed.xlsx.readFile(path.join(cwd, "new.xlsx"));
+  await alone.xlsx.readFile(path.join(cwd, "stock.xlsx"));
   expect(changed.getWorksheet("Prices")?.getCell("B3").result).toBe(11);
-  // The table itself has gone.
-  expect(changed.getWorksheet("Stock")?.getCell("B2").value).toEqual({
-    formula: "$A$2*Prices!B2",
-    result: 33,
-  });
+  // Scripts don't keep the table, nor does the other file have the prices.
+  const worth = { formula: "$A$2*Prices!B2", result: 33 };
+  expect(changed.getWorksheet("Stock")?.getCell("B2").value).toEqual(worth);
+  expect(alone.getWorksheet("Stock")?.getCell("B2").value).toBe(33);
 });
 
 test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
