@@ -93,6 +93,7 @@ export const ADAPTATIONS = {
         for (const cell of cellsOf(sheet)) {
           // In a column of amounts, the heading "Price" would be called " Price ", which no script asks for.
           if (cell.t === "s") cell.w = cell.v;
+          if (cell.t === "d") stored.add(cell.v);
           if (!SSF.is_date(cell.z)) continue;
           // Among days, "open" would be read as a day that doesn't exist.
           if (cell.t === "s" || cell.t === "b") delete cell.z;
@@ -100,7 +101,7 @@ export const ADAPTATIONS = {
           // Some workbooks count their days from 1904.
           if (!settings.date1904) continue;
           if (cell.t === "n" && cell.v >= FIRST_DAY) cell.v += 1462;
-          else if (cell.t === "d" && daysOf(cell) < 1462 + FIRST_DAY) cell.v = new Date(cell.v - 1461 * 86400000);
+          else if (cell.t === "d" && daysOf(cell) < 1462 + FIRST_DAY) stored.add((cell.v = new Date(cell.v - 1461 * 86400000)));
           else continue;
           delete cell.w;
         }
@@ -133,7 +134,18 @@ export const ADAPTATIONS = {
         for (const sheet of Object.values(book.Sheets)) origins.set(sheet, { book, values: new Map(Object.entries(sheet).map(([name, cell]) => [name, cell?.v])) });
       return book;
     };
+    // The library's days begin in Greenwich, and those that a script puts into cells where its user is.
+    const stored = new WeakSet();
+    const settleGivenDays = (sheet) => {
+      for (const cell of Object.values(sheet ?? {})) {
+        const day = cell?.t === "d" && cell.v;
+        if (day) cell.z ??= LOCAL_DAY;
+        if (!(day instanceof Date) || stored.has(day) || day % 86400000 === 0) continue;
+        if (day.getHours() + day.getMinutes() + day.getSeconds() + day.getMilliseconds() === 0) cell.v = new Date(Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()));
+      }
+    };
     const settleSums = (sheet) => {
+      settleGivenDays(sheet);
       const { book } = origins.get(sheet) ?? {};
       if (!book) return sheet;
       const changes = book.SheetNames.flatMap((name) => {

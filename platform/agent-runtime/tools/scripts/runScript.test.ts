@@ -148,7 +148,9 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
          xlsx.writeFile(xlsx.utils.book_new(sheet, "May"), "copy.xlsx");
          for (const { Sheets } of [{}, { cellDates: true }].map((settings) => xlsx.readFile("hours.xlsx", settings)))
            console.log(xlsx.utils.sheet_to_csv(Sheets.May));
-         console.log(xlsx.utils.sheet_to_csv(sheet));`,
+         console.log(xlsx.utils.sheet_to_csv(sheet));
+         Sheets.May.A2 = { t: "d", v: new Date(2026, 4, 5) };
+         console.log(xlsx.utils.sheet_to_json(Sheets.May, { raw: false })[0].Day);`,
         "hours.xlsx",
       ),
       { tool: "read_file", input: { path: "copy.xlsx" } },
@@ -175,7 +177,7 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   const read = [head, '04.05.2026,08:00,16:30,-01:30," 1,234.50   "', open];
   const copied = [head, "2026-05-04,8:00,16:30,-1:30,1234.5", open];
   expect(toolResults()).toEqual([
-    ["8.5 8:00 1234.5", ...read, ...read, ...copied, "copy.xlsx is written."].join("\n"),
+    ["8.5 8:00 1234.5", ...read, ...read, ...copied, "2026-05-05", "copy.xlsx is written."].join("\n"),
     expect.stringMatching(/A2: 2026-05-04 \| B2: 8:00 \| C2: 16:30 .*\n4\tA3: open \| /),
   ]);
 });
