@@ -1,6 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { GroupChatReferenceData } from "@corvane/client-sdk/groupChats/workspaceView.ts";
-import type { ListedRoom, ParticipantRecord } from "@corvane/client-sdk/groupChats/records.ts";
+import type { ListedRoom, ParticipantRecord, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isPlainText, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
@@ -51,6 +51,8 @@ const PARTICIPANT_LISTS_KEPT = 256;
 const PARTICIPANTS_LIFETIME_MS = 10_000;
 const REFERENCE_DATA_KEPT = 32;
 const REFERENCE_DATA_LIFETIME_MS = 30_000;
+
+const MENTIONS_KEPT = 256;
 
 const ROOMS_GATHERING_MS = 30;
 
@@ -105,6 +107,7 @@ export function createGroupChatContext(options: GroupChatServiceOptions) {
       PARTICIPANT_LISTS_KEPT,
       PARTICIPANTS_LIFETIME_MS,
     ),
+    mentions: new ReadCache<RoomMessage | undefined>(MENTIONS_KEPT),
     referenceData: new ReadCache<GroupChatReferenceData>(REFERENCE_DATA_KEPT, REFERENCE_DATA_LIFETIME_MS),
   };
 }

@@ -229,7 +229,10 @@ test("what waits for its reader is what was written to them or names them", asyn
   expect(await waiting()).toEqual([expect.stringContaining("is it out?"), "May I say 500?"]);
   const { newsId } = (await ada.listUnread(workspaceId))[0] ?? {};
   await write(room.id, "I think so");
-  expect((await ada.listUnread(workspaceId))[0]?.newsId).toBe(newsId);
+  expect((await ada.listUnread(workspaceId))[0]).toMatchObject({
+    newsId,
+    content: expect.stringContaining("is it out?"),
+  });
   await write(room.id, `[@Ada](mention://member/${owner.actorId}) the customer is on the phone`);
   expect((await ada.listUnread(workspaceId))[0]?.newsId).not.toBe(newsId);
 });

@@ -26,6 +26,7 @@ import {
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { NEWEST_CONVERSATION } from "@corvane/client-sdk/conversations/loader.ts";
 import type { Conversation } from "@corvane/client-sdk/conversations/records.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
 import { isCount, isSameId } from "@corvane/client-sdk/validation/values.ts";
@@ -41,6 +42,7 @@ type BindingInput = Omit<ExternalChatBinding, "id" | "roomId">;
 
 /** Of the latest ones. */
 const MAX_UNREAD_AGENTS = 20;
+const MAX_UNREAD_LENGTH = 300;
 
 type Given<Input, Required extends keyof Input> = Pick<Input, Required> & Partial<Input>;
 
@@ -57,8 +59,22 @@ export class DesktopGroupChatService {
     return parseRooms(await api.listGroupChatsV1(""));
   }
 
+  /** What has been said to the user. A room goes on talking behind the message that names them. */
+  async #saidTo(scope: WorkspaceApiScope, { id, kind, mentionSequence = 0, latestMessage }: ListedRoom) {
+    if (kind !== "GROUP" || mentionSequence === 0 || latestMessage?.sequence === mentionSequence)
+      return latestMessage;
+    const key = cacheKey(scope, id, String(mentionSequence));
+    const message = await this.#core.mentions
+      .read(key, async () => (await scope.api.getGroupChatV1(id, mentionSequence + 1, 1, 0, "")).messages[0])
+      .catch(() => undefined);
+    // It may have been taken back.
+    if (message?.sequence !== mentionSequence || message.recalledAt !== undefined) return latestMessage;
+    return { ...message, content: previewText(message.content, MAX_UNREAD_LENGTH) };
+  }
+
   async listUnread(workspaceId: string): Promise<readonly UnreadChat[]> {
-    const { api } = await this.#core.anyContext(workspaceId);
+    const scope = await this.#core.anyContext(workspaceId);
+    const { api } = scope;
     const { updatedBefore, cursorId } = NEWEST_CONVERSATION;
     const [rooms, { items: ownChats }] = await Promise.all([
       api.listGroupChatsV1(""),
@@ -69,12 +85,14 @@ export class DesktopGroupChatService {
       preference,
     }: Pick<ListedRoom, "unreadCount"> & Pick<Conversation, "preference">) =>
       unreadCount > 0 && !preference.muted;
+    const waiting = rooms.filter((room) => isUnread(room) && (room.kind === "DIRECT" || room.mentioned));
+    const messages = await Promise.all(waiting.map((room) => this.#saidTo(scope, room)));
     return [
-      ...rooms.filter(isUnread).flatMap((room) => {
-        const { id, kind, title, mentioned: isMention, mentionSequence, latestMessage } = room;
-        if (!latestMessage || (kind === "GROUP" && !isMention)) return [];
-        const { id: messageId, content } = latestMessage;
-        const textKind = messageTextKind(latestMessage);
+      ...waiting.flatMap(({ id, kind, title, mentioned: isMention, mentionSequence }, index) => {
+        const message = messages[index];
+        if (!message) return [];
+        const { id: messageId, content } = message;
+        const textKind = messageTextKind(message);
         const newsId = kind === "GROUP" ? `${id} ${mentionSequence}` : messageId;
         return { id, channel: "GROUP", title, content, textKind, isMention, newsId } as const;
       }),
