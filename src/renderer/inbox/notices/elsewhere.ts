@@ -1,4 +1,5 @@
 import type { InboxNotification, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+import { isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { UnreadChat } from "../../../shared/groupChats/requests.ts";
 import type { DesktopSystemNotification } from "../../../shared/notifications/types.ts";
 import { inboxNotificationTarget, shouldShowInboxSystemNotification } from "../systemNotifications.ts";
@@ -26,20 +27,20 @@ export function lookRegularly(signal: AbortSignal, look: () => Promise<void>): v
 }
 
 /**
- * What the last look at each workspace has found. It outlives a change between two others, and ends once the window is
- * there, where its user sees what comes.
+ * What the last look at a workspace has found, also in an earlier start: what comes while the application is closed is
+ * news, too. It outlives a change between two others, and ends once the window is there, where its user sees what comes.
  */
-function createLastLooks<Found>() {
-  const looks = new Map<string, Found>();
-  return ({ actorId, workspaceId, elsewhere, signal }: NoticeContext) => {
-    looks.delete(`${actorId} ${elsewhere?.shownWorkspaceId}`);
-    const key = `${actorId} ${workspaceId}`;
-    return {
-      found: () => looks.get(key),
-      keep(found: Found) {
-        if (!signal.aborted) looks.set(key, found);
-      },
-    };
+function lastLook(name: string, { actorId, workspaceId, elsewhere, signal }: NoticeContext) {
+  const keyOf = (id: string | undefined) => `corvane.notices.${name}.${actorId}.${id}`;
+  localStorage.removeItem(keyOf(elsewhere?.shownWorkspaceId));
+  return {
+    found(): readonly string[] | undefined {
+      const stored = parseJson(localStorage.getItem(keyOf(workspaceId)) ?? "");
+      return Array.isArray(stored) ? stored.filter(isString) : undefined;
+    },
+    keep(found: readonly string[]) {
+      if (!signal.aborted) localStorage.setItem(keyOf(workspaceId), JSON.stringify(found));
+    },
   };
 }
 
@@ -71,21 +72,19 @@ const urgencyOf = ({ asks, kind }: InboxNotification): number => {
   return kind === "MENTION" ? 1 : 0;
 };
 
-/** The time of the latest entry, by the clock of the control plane. */
-const inboxLooks = createLastLooks<string>();
-
 /** Tells of what comes into the inbox of a workspace while its user is in another one. */
 export function watchInboxElsewhere(context: NoticeContext): void {
   const { bridge, workspaceId, signal } = context;
-  const lastLook = inboxLooks(context);
+  /** The time of the latest entry, by the clock of the control plane. */
+  const last = lastLook("inbox", context);
 
   lookRegularly(signal, async () => {
     const { items } = await bridge.inbox.listNotificationsPage(workspaceId, UNREAD);
-    const known = lastLook.found();
+    const [known] = last.found() ?? [];
     const news = known === undefined ? [] : items.filter(({ occurredAt }) => occurredAt > known);
     const preferences = news.length > 0 && (await loadNoticePreferences(context));
     // What couldn't be told for lack of a connection is looked at again.
-    lastLook.keep([known ?? "", ...items.map(({ occurredAt }) => occurredAt)].sort().at(-1) ?? "");
+    last.keep([known ?? "", ...items.map(({ occurredAt }) => occurredAt)].sort().slice(-1));
     if (!preferences) return;
     const chosen = news
       .filter(isToldOf(preferences))
@@ -97,19 +96,17 @@ export function watchInboxElsewhere(context: NoticeContext): void {
   });
 }
 
-const chatLooks = createLastLooks<ReadonlySet<string>>();
-
 /** Colleagues who write to the user, or name them in a room, wait for an answer. Agents have found one. */
 export function watchChatsElsewhere(context: NoticeContext): void {
   const { bridge, workspaceId, elsewhere, signal, current } = context;
-  const lastLook = chatLooks(context);
+  const last = lastLook("chats", context);
 
   lookRegularly(signal, async () => {
     const chats = await bridge.groupChats.listUnread(workspaceId);
-    const known = lastLook.found();
-    const news = chats.filter(({ newsId }) => known?.has(newsId) === false);
+    const known = last.found();
+    const news = chats.filter(({ newsId }) => known?.includes(newsId) === false);
     const preferences = news.length > 0 && (await loadNoticePreferences(context));
-    lastLook.keep(new Set(chats.map(({ newsId }) => newsId)));
+    last.keep(chats.map(({ newsId }) => newsId));
     if (!preferences) return;
     const { WORK_MESSAGE, MENTION } = preferences.enabledChannels;
     const isWanted = ({ isMention }: UnreadChat) =>

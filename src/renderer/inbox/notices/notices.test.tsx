@@ -544,4 +544,10 @@ test("whoever is in another workspace hears of colleagues who write to them in t
   chats = [...chats, chat("Bo", "Are you there?")];
   watchChatsElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name } });
   await expectShown("title", ["Cai", "Release", "Bo"]);
+  // While the application is closed.
+  chats = [...chats, chat("Dee", "The customer waits")];
+  vi.resetModules();
+  const nextStart = await import("./elsewhere.ts");
+  nextStart.watchChatsElsewhere({ ...context, elsewhere: { shownWorkspaceId: uuid(), name } });
+  await expectShown("title", ["Cai", "Release", "Bo", "Dee"]);
 });
