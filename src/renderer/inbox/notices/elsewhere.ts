@@ -60,16 +60,22 @@ export async function tellOfElsewhere(
   });
 }
 
-/** What the system would tell of there, too. `watchWorkbench` tells of conversations, and reminders come by themselves. */
+/**
+ * What the system would tell of there, too, and work that is handed over: there, the bell counts it, which nobody sees
+ * from here. `watchWorkbench` tells of conversations, and reminders come by themselves.
+ */
 const isToldOf =
   (preferences: Pick<NotificationPreferences, "enabledChannels">) =>
   (item: InboxNotification): boolean =>
-    !isReminder(item) && shouldShowInboxSystemNotification(item, preferences, false, ["WORKBENCH_SESSION"]);
+    item.kind === "ASSIGNMENT"
+      ? preferences.enabledChannels.ASSIGNMENT.length > 0
+      : !isReminder(item) &&
+        shouldShowInboxSystemNotification(item, preferences, false, ["WORKBENCH_SESSION"]);
 
-/** Agents that stand still until they get an answer, then colleagues who ask for one. */
+/** Agents that stand still until they get an answer, then colleagues who ask for one or for work. */
 const urgencyOf = ({ asks, kind }: InboxNotification): number => {
   if (asks) return 2;
-  return kind === "MENTION" ? 1 : 0;
+  return kind === "MENTION" || kind === "ASSIGNMENT" ? 1 : 0;
 };
 
 /** Tells of what comes into the inbox of a workspace while its user is in another one. */
@@ -92,7 +98,9 @@ export function watchInboxElsewhere(context: NoticeContext): void {
       .slice(0, MAX_AT_ONCE);
     // The last one stands on top.
     for (const item of chosen.toReversed())
-      if (item.kind !== "ASSIGNMENT") await tellOfElsewhere(context, item, item.kind).catch(ignore);
+      await tellOfElsewhere(context, item, item.kind === "ASSIGNMENT" ? "SUBSCRIPTION" : item.kind).catch(
+        ignore,
+      );
   });
 }
 

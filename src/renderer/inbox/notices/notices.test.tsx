@@ -522,6 +522,9 @@ test("whoever is in another workspace hears of agents, flows and colleagues that
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shown).toHaveLength(3);
   expect(shown[2]).toMatchObject({ categoryLabel: "Shop", workspaceSlug: "acme" });
+  items.unshift(item("Bo hands over a task", 7, { kind: "ASSIGNMENT" }));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.waitFor(() => expect(shown[3]?.title).toBe("Bo hands over a task"));
 });
 
 test("whoever is in another workspace hears of colleagues who write to them in the one before", async () => {
