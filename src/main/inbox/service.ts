@@ -68,6 +68,7 @@ export function createDesktopInboxService(
   const scopeOf = workspaceScope(identity, rules);
   const anyScopeOf = workspaceScope(identity, { ...rules, isForAll: true });
   const authorize = async (workspaceId: string) => (await scopeOf(workspaceId)).bearer;
+  const authorizeAnywhere = async (workspaceId: string) => (await anyScopeOf(workspaceId)).bearer;
 
   const readUnreadCount = async (workspaceId: string, bearer: string) =>
     parse(
@@ -80,9 +81,12 @@ export function createDesktopInboxService(
     notificationPreferences(await client.getNotificationPreferencesV1(workspaceId, bearer));
 
   const changeSelected =
-    (operation: `${"markNotificationsRead" | "archiveNotifications" | "restoreNotifications"}V1`) =>
+    (
+      operation: `${"markNotificationsRead" | "archiveNotifications" | "restoreNotifications"}V1`,
+      authorized = authorize,
+    ) =>
     async (workspaceId: string, selection: readonly string[]) => {
-      const bearer = await authorize(workspaceId);
+      const bearer = await authorized(workspaceId);
       const ids = parse(selectionSchema, selection, "DESKTOP_INBOX_SELECTION_INVALID");
       return parse(
         mutationSchema,
@@ -143,7 +147,8 @@ export function createDesktopInboxService(
       return loadWorkInboxPage(workspaceClient(workspaceId), bearer, query, fileUrl);
     },
 
-    markRead: changeSelected("markNotificationsReadV1"),
+    /** Reminders of all workspaces stand in the window. */
+    markRead: changeSelected("markNotificationsReadV1", authorizeAnywhere),
     archive: changeSelected("archiveNotificationsV1"),
     restore: changeSelected("restoreNotificationsV1"),
     markAllRead: changeAll("markAllNotificationsReadV1"),

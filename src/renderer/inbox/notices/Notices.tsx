@@ -83,8 +83,15 @@ const ReminderToast = memo(({ reminder, onDismiss }: ReminderToastProps) => (
   </StandingToast>
 ));
 
+interface ReminderElsewhere {
+  readonly workspaceId: string;
+  readonly reminder: InboxNotification;
+}
+
 /** What was begun in other workspaces goes on there, and may need its user. Reminders come at their time. */
-function useOtherWorkspaces(): void {
+function useOtherWorkspaces(
+  onReminders: (workspaceId: string, reminders: readonly InboxNotification[]) => void,
+): void {
   const t = useTranslate();
   const locale = useLocale();
   const bridge = useBridge();
@@ -97,6 +104,7 @@ function useOtherWorkspaces(): void {
     workspaceSlug,
     activeRoute: undefined,
   }));
+  const report = useEffectEvent(onReminders);
   const watch = useEffectEvent((signal: AbortSignal) => {
     for (const { id: workspaceId, name, slug } of others) {
       const context: NoticeContext = {
@@ -111,7 +119,7 @@ function useOtherWorkspaces(): void {
       watchWorkbench(context);
       watchInboxElsewhere(context);
       watchChatsElsewhere(context);
-      watchRemindersElsewhere(context);
+      watchRemindersElsewhere(context, (reminders) => report(workspaceId, reminders));
     }
   });
   const known = others.map(({ id }) => id).join(" ");
@@ -133,6 +141,7 @@ export function Notices() {
   const { setBadge } = useShell();
   const [unread, setUnread] = useState<readonly InboxNotification[]>();
   const [reminders, setReminders] = useState<readonly InboxNotification[]>([]);
+  const [remindersElsewhere, setRemindersElsewhere] = useState<readonly ReminderElsewhere[]>([]);
 
   const current = useEffectEvent(() => ({ t, locale, workspaceSlug, activeRoute }));
   const showCount = useEffectEvent((count: number, inMyWork?: number) => {
@@ -162,7 +171,9 @@ export function Notices() {
       announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, ids)).catch(ignore);
   });
   useUnreadCompletions();
-  useOtherWorkspaces();
+  useOtherWorkspaces((id, due) =>
+    setRemindersElsewhere((known) => [...due.map((reminder) => ({ workspaceId: id, reminder })), ...known]),
+  );
 
   const dismiss = useStableCallback((dismissed: InboxNotification) => {
     setReminders((current) => current.filter(({ id }) => id !== dismissed.id));
@@ -175,7 +186,24 @@ export function Notices() {
     const ids = new Set([dismissed, ...earlier].map(({ id }) => id));
     announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, [...ids])).catch(ignore);
   });
-  return reminders.map((reminder) => (
-    <ReminderToast key={reminder.id} reminder={reminder} onDismiss={dismiss} />
-  ));
+  const dismissElsewhere = useStableCallback((dismissed: InboxNotification) => {
+    const isIt = ({ reminder }: ReminderElsewhere) => reminder.id === dismissed.id;
+    const found = remindersElsewhere.find(isIt);
+    setRemindersElsewhere((current) => current.filter((each) => !isIt(each)));
+    if (found) bridge.inbox.markRead(found.workspaceId, [dismissed.id]).catch(ignore);
+  });
+  return (
+    <>
+      {reminders.map((reminder) => (
+        <ReminderToast key={reminder.id} reminder={reminder} onDismiss={dismiss} />
+      ))}
+      {remindersElsewhere.map(
+        ({ workspaceId: id, reminder }) =>
+          // Of the workspace that is shown, they stand above.
+          id !== workspaceId && (
+            <ReminderToast key={reminder.id} reminder={reminder} onDismiss={dismissElsewhere} />
+          ),
+      )}
+    </>
+  );
 }

@@ -467,6 +467,7 @@ test("a reminder comes at its time though its user is in another workspace", asy
     body: "",
     occurredAt: new Date().toISOString(),
   });
+  let state = "granted";
   const items = [reminder("came while the application was closed")];
   const { context, shown, expectShown } = setUp({
     inbox: {
@@ -475,17 +476,27 @@ test("a reminder comes at its time though its user is in another workspace", asy
       getPreferences: () => ({ enabledChannels: byNotificationKind(() => []) }),
       getNoticeSettings: () => ({ nativeNotifications: false }),
     } as never,
+    shell: { notificationPermission: () => ({ state }) } as never,
   });
+  const standing: string[] = [];
+  const stand = (untold: readonly { title: string }[]) => standing.push(...untold.map(({ title }) => title));
   const elsewhere = { shownWorkspaceId: uuid(), name: "Shop" };
-  watchRemindersElsewhere({ ...context, elsewhere });
+  watchRemindersElsewhere({ ...context, elsewhere }, stand);
   await expectShown("title", ["came while the application was closed"]);
   items.push(reminder("Call Ann"));
   await vi.advanceTimersByTimeAsync(60_000);
   await expectShown("title", ["came while the application was closed", "Call Ann"]);
   expect(shown[1]).toMatchObject({ categoryLabel: "Shop", workspaceSlug: "acme" });
+  expect(standing).toEqual([]);
+
+  // Those that the system may not show stand in the window.
+  state = "denied";
+  items.push(reminder("Take the bread out"));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(standing).toEqual(["Take the bread out"]));
 
   // After a change of workspace, nothing is told again.
-  watchRemindersElsewhere({ ...context, elsewhere, startedAt: Date.now() + 1 });
+  watchRemindersElsewhere({ ...context, elsewhere, startedAt: Date.now() + 1 }, stand);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shown).toHaveLength(2);
 });

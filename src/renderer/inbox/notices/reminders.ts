@@ -1,3 +1,4 @@
+import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { loadNoticePermission, type NoticeContext } from "./context.ts";
 import { lookRegularly, tellOfElsewhere } from "./elsewhere.ts";
 import { standingReminders } from "./unread.ts";
@@ -7,8 +8,11 @@ const UNREAD_REMINDERS = { page: 1, pageSize: 50, unreadOnly: true, source: "REM
 /** The workspaces of which this window has told what came due while it was closed. */
 const toldWorkspaces = new Set<string>();
 
-/** A reminder is for its time, also if its user is in another workspace by then. */
-export function watchRemindersElsewhere(context: NoticeContext): void {
+/** A reminder is for its time, also if its user is in another workspace by then. `onUntold` gets those that the system doesn't show. */
+export function watchRemindersElsewhere(
+  context: NoticeContext,
+  onUntold: (reminders: readonly InboxNotification[]) => void,
+): void {
   const { bridge, workspaceId, elsewhere, startedAt, signal } = context;
   const since = toldWorkspaces.has(workspaceId) ? startedAt : 0;
   for (const id of [workspaceId, elsewhere?.shownWorkspaceId]) if (id) toldWorkspaces.add(id);
@@ -19,11 +23,12 @@ export function watchRemindersElsewhere(context: NoticeContext): void {
     const due = standingReminders(items, Date.now()).filter(
       ({ id, occurredAt }) => Date.parse(occurredAt) > since && !told.has(id),
     );
-    // There, one that the system may not show stands in the window. Here, its user would miss it.
-    if (due.length === 0 || !(await loadNoticePermission(context))) return;
-    for (const item of due) {
-      told.add(item.id);
-      await tellOfElsewhere(context, item, "SUBSCRIPTION");
-    }
+    if (due.length === 0) return;
+    const permission = await loadNoticePermission(context);
+    if (signal.aborted) return;
+    for (const { id } of due) told.add(id);
+    if (permission !== "granted") onUntold(due);
+    if (permission !== undefined)
+      for (const item of due) await tellOfElsewhere(context, item, "SUBSCRIPTION");
   });
 }
