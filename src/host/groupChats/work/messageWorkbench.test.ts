@@ -26,6 +26,7 @@ import { DesktopGroupChatService } from "../../../main/groupChats/service.ts";
 import { DesktopGroupChatWorkService } from "../../../main/groupChats/work/service.ts";
 import { createMessageTransport } from "../../../main/groupChats/work/transport.ts";
 import { DesktopMessageWorkbench } from "../../../main/messageWorkbench/rooms/messageWorkbench.ts";
+import { runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
 import { protectWorkbench } from "../../../main/workbench/access/protectWorkbench.ts";
 import type { DigitalEmployeeMemoryConsolidator } from "../../../main/workbench/ports.ts";
 import { createWorkbench, permission } from "../../../main/workbench/testing/workbench.ts";
@@ -66,11 +67,11 @@ async function start() {
     );
     engine.workbench.setPersonalWikiSearchRootResolver({ resolve: async () => "/home/ada/wiki" });
     const status = await desktop.core.identity.status();
-    const identity = { ...status, loginSessionId: "login", isAway: false, isKilled: false };
+    const identity = { ...status, loginSessionId: "login", isAway: false, isOff: false, isKilled: false };
     const load = async () =>
       ({
         ...identity,
-        ...(identity.isAway && { currentWorkspaceId: crypto.randomUUID() }),
+        ...((identity.isAway || identity.isOff) && { currentWorkspaceId: crypto.randomUUID() }),
       }) as never;
     const core = createGroupChatContext({
       client: desktop.client,
@@ -85,7 +86,11 @@ async function start() {
       directories: { approve: (place) => engine.directories.approve(place) },
       files: messageWorkbenchFiles(folder),
       transport: createMessageTransport(core),
-      isCurrent: async () => !identity.isAway,
+      isCurrent: async () => !identity.isAway && !identity.isOff,
+      async asOwner(owner, action) {
+        if (identity.isOff) throw new Error("WORKBENCH_SHUTTING_DOWN");
+        return runWithWorkbenchAccess({ owner, loginSessionId: "login" }, action);
+      },
       async resolveModel() {
         if (identity.isKilled) await new Promise(() => {});
         return { provider: "OPENAI", model: "gpt" };
@@ -349,18 +354,17 @@ test("an answer that can't be delivered arrives later, beside those to later mes
   await delivered();
 });
 
-test("an answer finished while its sender is elsewhere arrives when they are back", async () => {
+test("an answer arrives once though its sender has gone to another workspace", async () => {
   const { ada, answers, list, say, delivered } = await start();
   await say("one");
   const prompt = await ada.prompts.next();
   ada.identity.isAway = true;
   prompt.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
   prompt.end();
-  await ada.settle();
+  await delivered();
   ada.identity.isAway = false;
-  expect(await answers()).toEqual([]);
   await ada.resume();
-  await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));
+  expect(await answers()).toEqual([["Answer"]]);
   expect((await list(ada))[0]).toMatchObject({ state: "completed" });
   expect(ada.reported).toEqual([]);
   await delivered();
@@ -381,7 +385,7 @@ test.each(["quit", "crash"])(
     );
     await say("two");
     if (end === "quit") await ada.quit();
-    ada.identity.isAway = true;
+    ada.identity.isOff = true;
 
     const restarted = await run(owner, new Map(ada.saved));
     // As one that could not be sent before, even before the rest is taken up.
@@ -794,7 +798,7 @@ test("what a message asks for ends when it is taken back, also while its agent w
   stopHearing();
   await ada.quit();
   await takeBack(1, 0);
-  ada.identity.isAway = true;
+  ada.identity.isOff = true;
   const restarted = await run(owner, new Map(ada.saved));
   await restarted.resume();
   await say("fifth", restarted);

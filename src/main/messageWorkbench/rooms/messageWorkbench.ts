@@ -17,7 +17,7 @@ const HEARTBEAT_MS = 30 * 60_000;
 /**
  * Runs what messages ask of workers as turns of one local conversation for each room. A message is in a
  * journal from before its sender hears that it was sent until its answer has been delivered, so that a
- * restart, a lost connection or another workspace only delays the answer.
+ * restart or a lost connection only delays the answer, and so does another workspace before the turn has begun.
  */
 export class DesktopMessageWorkbench {
   readonly #setup: RoomWorkbenchSetup;

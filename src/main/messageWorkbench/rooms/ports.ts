@@ -9,7 +9,7 @@ import type { MessageAttachment } from "../../../shared/groupChats/attachments.t
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "../ports.ts";
 import type { MessageInstruction, MessageJob } from "./binding.ts";
 
-/** The way to the room. Every method fails while the owner works in another workspace. */
+/** The way to the room. While the owner is in another workspace, it is open only to what runs `asOwner`. */
 export interface MessageTransport {
   instruct(job: MessageJob): Promise<MessageInstruction>;
   /** The bytes of a file that the room has. */
@@ -30,4 +30,6 @@ export interface MessageTransport {
 export interface RoomWorkbenchSetup extends MessageWorkbenchSetup {
   readonly files: MessageWorkbenchFiles;
   readonly transport: MessageTransport;
+  /** Does it in the owner's workspace, also while they are in another one. */
+  readonly asOwner: <Result>(owner: WorkbenchOwnerScope, action: () => Promise<Result>) => Promise<Result>;
 }

@@ -54,7 +54,8 @@ export class TurnPublisher {
     this.#sessions = sessions;
     this.#deliveries = new Deliveries({
       nameOf: ({ sourceMessageId }) => sourceMessageId,
-      deliver: (binding) => this.#publish(binding),
+      // The others in the room wait for it, wherever its sender is.
+      deliver: (binding) => setup.asOwner(binding.owner, () => this.#publish(binding)),
       onFailure: (binding, failure) => this.#mayRepeat(binding, failure),
       firstRetryMs: FIRST_RETRY_MS,
       report: setup.report,
