@@ -82,6 +82,7 @@ async function startCloudConversation(
         ?.messages.filter(({ role }) => role === "tool")
         .map(({ content }) => content),
     said: () => runtime.said(),
+    heard: () => JSON.stringify(model.requests.at(-1)?.messages),
     attached: () =>
       runtime.updates.flatMap((update) =>
         valueAt(update, "content", "type") === "resource_link" ? [update.content] : [],
@@ -122,16 +123,20 @@ test("tools work in the sandbox only, commands need permission, and what was wri
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
-test("who corrects an attached file and tries again is answered from the corrected one", async () => {
+test("of an attached file that was corrected, the agent hears, or gets it with the message that is tried again", async () => {
   const source = path.join(await temporaryFolder(), "prices.csv");
   await writeFile(source, "10");
   const attachment = { name: "prices.csv", uri: pathToFileURL(source).href };
   const read = { tool: "read_file", input: { path: sandboxAttachmentPath(attachment) } };
-  const { prompt, results } = await startCloudConversation([read, "10", read, "1200"]);
+  const { prompt, results, heard } = await startCloudConversation([read, "10", "Old", read, "1200", "Yes"]);
   await prompt({ type: "resource_link", ...attachment, size: 2 });
   await writeFile(source, "1200");
+  await prompt();
+  expect(heard()).toMatch(/copies in the sandbox lack that.*prices\.csv/);
   await prompt({ type: "resource_link", ...attachment, size: 4 });
   expect(results()?.at(-1)).toContain("1200");
+  await prompt();
+  expect(heard().match(/copies in the sandbox lack that/g)).toHaveLength(1);
 });
 
 test("a document that was sent is changed in the sandbox, and comes home as one", async () => {

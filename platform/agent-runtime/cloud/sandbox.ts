@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { openAsBlob } from "node:fs";
+import { stat } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { SANDBOX_TOOLS, sandboxPathSegments, sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -11,6 +12,7 @@ import type { CloudSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { showContents, shownText, type Shown } from "../tools/files/namedFile.ts";
 import { keepRecipe, type Originals } from "../tools/files/recipes.ts";
+import { versionOf } from "../tools/files/replaceFile.ts";
 import { takeTurns } from "../tools/files/takeTurns.ts";
 import { ToolFailure, toToolFailure, type ToolContext } from "../tools/tool.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
@@ -166,8 +168,11 @@ export class Sandbox {
       // The user may have corrected it before they tried again.
       const version = `${attachment.uri} ${attachment.size}`;
       if (this.#uploaded.has(version)) continue;
-      await this.upload(sandboxAttachmentPath(attachment), fileURLToPath(attachment.uri));
+      const file = fileURLToPath(attachment.uri);
+      const files = { [file]: versionOf(await stat(file)) };
+      await this.upload(sandboxAttachmentPath(attachment), file);
       this.#uploaded.add(version);
+      this.#turn.session.root.record("looked", { files });
     }
   }
 

@@ -30,7 +30,8 @@ test("a drive that doesn't answer holds up one look, and no other until it does"
     ["new.md", ""],
   ]);
   const conversation = { looks, answers: new Map() };
-  const session = { conversation, cwd: ".", root: { conversation }, knownFiles: new Map(), record };
+  const root = { conversation };
+  const session = { conversation, cwd: ".", root, settings: {}, knownFiles: new Map(), record };
   const turn = { session, signal: new AbortController().signal } as unknown as Turn;
   await tellChanges(turn);
   await tellChanges(turn);

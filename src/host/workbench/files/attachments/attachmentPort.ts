@@ -500,13 +500,10 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       prepared,
     );
     const target = copyPath(cwd, id, relativePath ?? name);
-    const isUnchangedImage =
-      target === current &&
-      attachment.size === bytes.byteLength &&
-      [attachment.mediaType, mediaType].every(isImageType) &&
-      isImageName(original.file.fileName) &&
-      (await hasContent(current, bytes));
-    if (!isUnchangedImage) {
+    // Agents would take it for one that the user has saved anew.
+    const isUnchanged =
+      target === current && attachment.size === bytes.byteLength && (await hasContent(current, bytes));
+    if (!isUnchanged) {
       await createCopyDirectory(cwd, target);
       // By a rename, which replaces a link that lies at the target instead of following it.
       await writeFileAtomically(target, bytes);
