@@ -48,7 +48,7 @@ export function teamScript({ stream, messages, tools = [] }: ChatRequest): Reply
   }
   if (task.includes("Read them back")) {
     const told = messages.map(({ content }) => content).join("\n");
-    const [, copy = ""] = /conversation's folder: \["([^"]+)"/.exec(told) ?? [];
+    const [, copy = ""] = /in the working folder: \["([^"]+)"/.exec(told) ?? [];
     return inOrder({ tool: "read_file", input: { path: copy } }, `They say: ${results[0]?.content}`);
   }
   if (system.includes("[writer]")) {

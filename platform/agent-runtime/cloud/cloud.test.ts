@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
@@ -12,9 +13,10 @@ import {
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { CORVANE_RUN_AGENT_METHOD } from "@corvane/client-sdk/workbench/delegates.ts";
 import { expect, test } from "vitest";
 import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
-import { startModel, type Reply } from "../testing/model.ts";
+import { startModel, streamReply, type Reply } from "../testing/model.ts";
 import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
@@ -44,6 +46,10 @@ async function startCloudConversation(
       }
       if (method === CORVANE_LIST_PERSONAL_SKILLS_METHOD) return { skills: [] };
       if (method === CORVANE_INSTALL_PERSONAL_SKILL_METHOD) return { name: params.preview };
+      if (method === CORVANE_RUN_AGENT_METHOD) {
+        await writeFile(path.join(cwd, "notes.md"), "Made elsewhere");
+        return { attemptId: randomUUID(), output: "Written.", files: ["notes.md"] };
+      }
       if (method.endsWith("generate_media")) return { id: "job", status: "SUCCEEDED", path: image };
       asked.push(valueAt(params, "toolCall", "title"));
       return { outcome: { outcome: "selected", optionId } };
@@ -75,6 +81,12 @@ async function startCloudConversation(
         sessionId,
         prompt: [{ type: "text", text: "Go" }, ...links],
         _meta: { corvane: { requester: { locale: "en-US" } } },
+      }),
+    ask: (delegate: object) =>
+      runtime.call("session/prompt", {
+        sessionId,
+        prompt: [{ type: "text", text: "Write the notes" }],
+        _meta: { corvane: { delegates: [delegate], requester: { locale: "en-US" } } },
       }),
     results: () =>
       model.requests
@@ -137,6 +149,20 @@ test("of an attached file that was corrected, the agent hears, or gets it with t
   expect(results()?.at(-1)).toContain("1200");
   await prompt();
   expect(heard().match(/copies in the sandbox lack that/g)).toHaveLength(1);
+});
+
+test("what an agent in a folder of its own has made can be read in the sandbox", async () => {
+  const { ask, prompt, results } = await startCloudConversation([
+    (response, _request, { messages }) => {
+      const told = messages.map(({ content }) => content).join();
+      const [, copy = ""] = /working folder: \["([^"]+)"/.exec(told) ?? [];
+      streamReply(response, { tool: "read_file", input: { path: copy } });
+    },
+    "Read.",
+  ]);
+  await ask({ id: "w", name: "Writer", workerKind: "AGENT" });
+  await prompt();
+  expect(results()).toEqual(["1\tMade elsewhere"]);
 });
 
 test("a document that was sent is changed in the sandbox, and comes home as one", async () => {

@@ -1,7 +1,8 @@
 import { hash } from "node:crypto";
 import { openAsBlob } from "node:fs";
 import { stat } from "node:fs/promises";
-import { fileURLToPath } from "node:url";
+import path from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { SANDBOX_TOOLS, sandboxPathSegments, sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
@@ -140,6 +141,18 @@ export class Sandbox {
   /** Copies a file of this computer into the sandbox, through the proxy beside that of its tools. */
   async upload(name: string, file: string): Promise<void> {
     await this.#send(name, await openAsBlob(file));
+  }
+
+  /** Copies files of the conversation's folder on this computer, and returns where they lie here. */
+  async bring(files: readonly string[]): Promise<string[]> {
+    const places: string[] = [];
+    for (const given of files) {
+      const file = path.resolve(this.#turn.session.cwd, given);
+      const place = sandboxAttachmentPath({ name: path.basename(file), uri: pathToFileURL(file).href });
+      await this.upload(place, file);
+      places.push(place);
+    }
+    return places;
   }
 
   async #send(name: string, file: Blob): Promise<void> {

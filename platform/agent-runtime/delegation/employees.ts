@@ -22,6 +22,7 @@ import { fileEntry } from "../tools/files/places.ts";
 import { list, optional, record, text } from "../tools/input.ts";
 import { defineTool, ToolFailure } from "../tools/tool.ts";
 import type { Assignment } from "./assignment.ts";
+import { noteOnCopies } from "./deliveredFiles.ts";
 
 const contextSchema = z.lazy(() => z.object({ renderedContext: z.string() }));
 const gateSchema = z.lazy(() => z.object({ gateId: z.string() }));
@@ -163,9 +164,7 @@ export const startOrchestration = defineTool({
     );
     const made = files.flatMap((file) => fileEntry(file, "generated") ?? []);
     const remarks = [
-      made.length > 0 &&
-        !session.settings.cloud &&
-        `You can read copies of its files: ${JSON.stringify(files)}. The user gets them with your answer, which doesn't need to name these paths.`,
+      made.length > 0 && (await noteOnCopies(context.turn, files, context.signal)),
       leftOut > 0 &&
         `Files of it that can't go with your answer: ${leftOut}. Say so, and that they are found at its run in the application.`,
     ];

@@ -19,6 +19,7 @@ import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
 import { chosenSkillTexts } from "../tools/skills/hostSkills.ts";
 import { ToolFailure } from "../tools/tool.ts";
+import { noteOnCopies } from "./deliveredFiles.ts";
 import { giveNotice, hasFiles } from "./notices.ts";
 import { openQuestion, type Assignment, type Outcome, type PausedAssignment } from "./assignment.ts";
 
@@ -67,10 +68,6 @@ const sentNote = ({ attachments, prompt }: Turn) =>
   attachments.length > 0 &&
   !prompt.isUnwatched &&
   `Of the attached files, only these came with the user's latest request (of several with one name, the last): ${JSON.stringify(attachments.slice(-MAX_AGENT_ATTACHMENTS).map(({ name }) => name))}`;
-
-/** Its answer only links to them, which nobody in the conversation's folder can open. */
-const copiesNote = (files: readonly string[]) =>
-  `Copies of its files lie in the conversation's folder: ${JSON.stringify(files)}. The user has got the files, so answers needn't name these paths.`;
 
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
 function promptOf(
@@ -180,6 +177,6 @@ export async function runFormally(
     : {
         status: "completed",
         attemptId,
-        text: files.length > 0 && !turn.session.settings.cloud ? `${output}\n\n${copiesNote(files)}` : output,
+        text: [output, await noteOnCopies(turn, files, signal)].filter(Boolean).join("\n\n"),
       };
 }
