@@ -88,7 +88,11 @@ test("a correction in a pasted file's copy stays, also one that leaves its size"
   const [staged] = await attachments.stage(cwd, [byteFile()]);
   await attachments.resolve(cwd, [staged!.id]);
   await writeFile(path.join(cwd, staged!.path), "CONTENT");
-  for (let sent = 0; sent < 2; sent += 1) await attachments.resolve(cwd, [staged!.id]);
+  for (let sent = 0; sent < 2; sent += 1) {
+    // As when they try again
+    await attachments.restore(cwd, [staged!]);
+    await attachments.resolve(cwd, [staged!.id]);
+  }
   expect(await read(staged!.path)).toBe("CONTENT");
 });
 

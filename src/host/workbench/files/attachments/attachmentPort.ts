@@ -68,7 +68,7 @@ interface SelectedWorkbenchAttachment extends StoredPromptAttachment {
   /** When it was copied. After a restart, the copy's own time tells. */
   readonly copiedAt?: number;
   /** The copy's own time, where it is written again from what is held in memory. */
-  readonly savedAt?: number;
+  readonly savedAt?: number | undefined;
 }
 
 interface ChosenFile {
@@ -320,7 +320,10 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
         throw attachmentScopeDenied();
       const copy = copyPath(root, id, relativePath ?? name);
       if (!(await isDirectCopy(copy))) throw attachmentScopeDenied();
-      this.#select({ id, mediaType, name, size, relativePath, cwd: root, path: copy, sourcePath: copy });
+      // Whether the user has changed it since shows by that, also when they try again.
+      const savedAt = this.#selected.get(id)?.savedAt;
+      const place = { cwd: root, path: copy, sourcePath: copy, savedAt };
+      this.#select({ id, mediaType, name, size, relativePath, ...place });
     }
   }
 
