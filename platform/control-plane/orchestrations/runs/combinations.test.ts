@@ -664,7 +664,7 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { Write: letter, Check: "No mistakes", Draft: letter, Rate: "Too cold" },
     values: { input: "Farewell" },
-    says: { Send: /No mistakes[^]*Dear Ann/, Finish: /Farewell[^]*Dear Ann[^]*Too cold/ },
+    says: { Send: /Dear Ann[^]*: No mistakes/, Finish: /Farewell[^]*Dear Ann[^]*Too cold/ },
   },
   "steps that name the first version of a file work on the one that somebody has corrected, or compare them":
     {
@@ -979,6 +979,115 @@ const stories: Readonly<Record<string, Story>> = {
         Post: /^Post\n\nDear Ann.*Thank you!$/,
       },
     },
+  "whoever goes on with long remarks has what they are about, however these were asked for: a letter, a customer, a contract":
+    {
+      flow: ({ ask, model }) => [
+        {
+          form,
+          write: model("Write"),
+          missing: model("Is anything missing?"),
+          add: ask("Add it"),
+          remark: ask("What should change?"),
+          change: ask("Change it"),
+          check: model("Review the contract"),
+          offer: model("Offer"),
+          rows: ["mock-data", { data: rows }],
+          each: loop(ref("rows")),
+          wrong: within("each", model("Is the order right?")),
+          call: within("each", ask("Call them")),
+        },
+        [
+          ["form", "write"],
+          ["write", "missing"],
+          ["missing", "add"],
+          ["write", "remark"],
+          ["remark", "change"],
+          ["form", "check"],
+          ["check", "offer"],
+          ["form", "rows"],
+          ["rows", "each"],
+          ["wrong", "call"],
+        ],
+      ],
+      answers: {
+        Write: letter,
+        "Is anything missing?": `"Farewell" is missing. ${cold.why}`,
+        "What should change?": cold.why,
+        "Review the contract": cold.why,
+        "Is the order right?": cold.why,
+      },
+      values: { input: "Farewell", files: ["contract.txt"] },
+      files: { Offer: ["contract.txt"] },
+      says: {
+        "Add it": /Too cold[^]*Dear Ann/,
+        "Change it": /Too cold[^]*Dear Ann/,
+        "Call them": /Too cold[^]*Cord/,
+      },
+      hides: { "Call them": /Acme/ },
+    },
+  "programs send a message alone, and not what it was made from, or a model or an approver has said of it": {
+    async flow({ approval, ask, model, publish }) {
+      const send = (text: string): Step => ["mock-data", { data: `SMS: ${text}` }];
+      const inner = await publish({ begin: form, send: send("{{input}}"), end: ["output", {}] }, [
+        ["begin", "send"],
+        ["send", "end"],
+      ]);
+      return [
+        {
+          form,
+          sum: model("Sum up"),
+          reply: model("Draft a reply to this feedback"),
+          ok: approval("Good?"),
+          call: ["orchestration", inner],
+          write: ask("Write an SMS"),
+          post: ["orchestration", inner],
+          check: model("Check the spelling"),
+          sure: approval("Sure?"),
+          mail: send(ref("sure", "approved")),
+          rows: ["mock-data", { data: rows.slice(1) }],
+          each: loop(ref("rows")),
+          tell: within("each", model("Tell them")),
+          right: within("each", approval("Right?")),
+          again: loop(ref("each")),
+          text: within("again", send("{{loop.item}}")),
+          say: [
+            "output",
+            { template: ["call", "post", "mail", "again"].map((name) => ref(name)).join("\n") },
+          ],
+        },
+        [
+          ["form", "sum"],
+          ["sum", "reply"],
+          ["reply", "ok"],
+          ["ok.approved", "call"],
+          ["sum", "write"],
+          ["write", "post"],
+          ["reply", "check"],
+          ["check", "sure"],
+          ["sure.approved", "mail"],
+          ["form", "rows"],
+          ["rows", "each"],
+          ["tell", "right"],
+          ["each", "again"],
+          ["call", "say"],
+          ["post", "say"],
+          ["mail", "say"],
+          ["again", "say"],
+        ],
+      ];
+    },
+    answers: {
+      "Sum up": "Internal: she owes us 400, and has complained twice.",
+      "Draft a reply": letter,
+      "Good?": "Fine, at last",
+      "Write an SMS": "It comes on Friday.",
+      "Check the spelling": "No mistakes",
+      "Tell them": ({ text }) => (text.includes("Bolt") ? "Dear Bolt" : "Dear Cord"),
+      "Right?": "Fine",
+    },
+    values: { input: "Farewell" },
+    result: `SMS: ${letter}\nSMS: It comes on Friday.\nSMS: ${letter}\nSMS: Dear Bolt\n\nSMS: Dear Cord`,
+  },
   "what programs read of a row they read also behind a remark, and a loop that ends with a refusal says why":
     {
       flow: ({ approval }) => [

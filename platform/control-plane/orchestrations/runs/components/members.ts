@@ -41,7 +41,15 @@ import {
 } from "../component.ts";
 import { isAnswerRead } from "../neededAnswers.ts";
 import { loadNodes, type NodeState } from "../store.ts";
-import { filesFor, forAll, FOR_ALL, FOR_DECISIONS, valueOf, withAbout } from "../parcels/parcels.ts";
+import {
+  approvable,
+  filesFor,
+  forAll,
+  FOR_ALL,
+  FOR_DECISIONS,
+  valueOf,
+  withAbout,
+} from "../parcels/parcels.ts";
 import { fileIdsIn, filesLinkedIn, givenResult, presentFile, withNewer } from "./files.ts";
 import { instructionsOf, materialFor, isNothing, startTexts } from "./instructions.ts";
 
@@ -338,7 +346,9 @@ function approvedOutputs(
   comment: string,
   attached: readonly unknown[] = [],
 ): ValueRecord {
-  const parcels = context.parcels.map((parcel) => withNewer(context.plane, parcel, fileIdsIn(attached)));
+  const parcels = context.parcels.map((parcel) =>
+    withNewer(context.plane, approvable(parcel), fileIdsIn(attached)),
+  );
   const given = givenResult({ ...context, parcels });
   const value = valueOf(parcels);
   const files = filesFor(FOR_ALL, parcels).flatMap((id) => findFile(context.plane, id) ?? []);
