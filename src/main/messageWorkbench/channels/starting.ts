@@ -92,8 +92,11 @@ export class ChannelStarts {
     });
   }
 
-  /** `ready` settles once its files are there; false for a message that is no new one. */
-  enqueue(name: string, open: OpenTurn, ready: Promise<boolean>): void {
+  /**
+   * `ready` settles once its files are there; false for a message that is no new one. What was written to a question is
+   * no correction (`isHeldBack`): its "No" was for that step, and the rest is answered by itself.
+   */
+  enqueue(name: string, open: OpenTurn, ready: Promise<boolean>, isHeldBack = false): void {
     const { turn } = open;
     const seenCard = this.#cards.latestBefore(turn);
     if (seenCard !== undefined) turn.seenCard = seenCard;
@@ -104,7 +107,8 @@ export class ChannelStarts {
       const said = { text, quoted, files: turn.message.files };
       const saysMore = stopsFirst(said, orders);
       if (isNew && (saysMore || asksToStop(said, orders))) await this.#tryToStop(name, open, saysMore);
-      else if (isNew && said.files.length === 0 && corrects(text)) await this.#tryToCorrect(name, open);
+      else if (isNew && !isHeldBack && said.files.length === 0 && corrects(text))
+        await this.#tryToCorrect(name, open);
       return isNew;
     });
     known.catch(() => undefined);
@@ -417,7 +421,7 @@ export class ChannelStarts {
         await this.#sessions.nextChange(sessionId);
         if (!(await this.#setup.isCurrent(turn.owner))) return void this.#journal.open.delete(name);
       }
-      this.enqueue(name, open, Promise.resolve(true));
+      this.enqueue(name, open, Promise.resolve(true), true);
     };
     this.#heldBack(workbenchOwnerKey(turn.owner), release).catch((failure: unknown) => {
       this.#journal.open.delete(name);
