@@ -2,33 +2,8 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import type { WorkbenchAttachmentPort } from "../filePorts.ts";
+import { compaction } from "../testing/compaction.ts";
 import { createWorkbench, owner } from "../testing/workbench.ts";
-
-const usage = {
-  usedTokens: 1,
-  limitTokens: 1000,
-  remainingTokens: 999,
-  usedPercent: 0.1,
-  remainingPercent: 99,
-  estimated: true,
-};
-const breakdown = {
-  systemPromptTokens: 0,
-  toolsAndAgentsTokens: 0,
-  conversationTokens: 1,
-  connectorsAndMcpTokens: 0,
-  skillsTokens: 0,
-};
-const compaction = {
-  beforeUsage: { ...usage, breakdown },
-  afterUsage: usage,
-  automatic: true,
-  reactive: false,
-  midTurn: false,
-  attempts: 1,
-  fallback: false,
-  checkpointOperations: 0,
-};
 
 test("an agent learns once that a file was saved anew, and again after a summary", async () => {
   const file = {

@@ -1,33 +1,9 @@
 import { expect, test } from "vitest";
+import { breakdown, compaction, usage } from "../testing/compaction.ts";
 import { parseStructuredHistoryEntry } from "./historyEntries.ts";
 
 const uuid = "0198a1b2-0000-7000-8000-000000000001";
 const frame = { sequence: 7, at: 1.5 };
-const usage = {
-  usedTokens: 10,
-  limitTokens: 1000,
-  remainingTokens: 990,
-  usedPercent: 1.5,
-  remainingPercent: 99,
-  estimated: true,
-};
-const breakdown = {
-  systemPromptTokens: 1,
-  toolsAndAgentsTokens: 2,
-  conversationTokens: 3,
-  connectorsAndMcpTokens: 4,
-  skillsTokens: 0,
-};
-const compaction = {
-  beforeUsage: { ...usage, breakdown },
-  afterUsage: usage,
-  automatic: true,
-  reactive: false,
-  midTurn: false,
-  attempts: 1,
-  fallback: false,
-  checkpointOperations: 0,
-};
 const event = {
   eventId: "e1",
   sequence: 1,
