@@ -7,7 +7,7 @@ import { promptFor } from "../../host-program/execution/prompt.ts";
 import { callEveryTool } from "../testing/everyTool.ts";
 
 const NEW_TOOL =
-  'Name a new tool in ASKING or UNASKED here, and in GUARDED_TOOLS, KINDS, labels.ts, OWN_TOOLS and OWN_WORK: "Turns and tools" in docs/agents.md says where they are.';
+  'Name a new tool in ASKING or UNASKED here, and in GUARDED_TOOLS, KINDS, labels.ts, OWN_TOOLS and OWN_WORK: "Adding a tool" in docs/agents.md says where they are.';
 
 /** They plan, look for tools, put something to the user or end the work, so no rule binds them. */
 const NO_STEPS = ["call_tool", "find_tools", "finish", "offer_to_remember", "update_plan"];

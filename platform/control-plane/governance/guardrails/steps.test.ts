@@ -71,7 +71,7 @@ test("a rule binds steps for which the agent would ask nobody", async () => {
   const isCovered = (tool: string) => GUARDED_TOOLS.some((each) => path.matchesGlob(tool, each));
   expect(
     agent.tools().filter((tool) => !isCovered(tool)),
-    'Name a new tool in GUARDED_TOOLS: "Turns and tools" in docs/agents.md says where else.',
+    'Name a new tool in GUARDED_TOOLS: "Adding a tool" in docs/agents.md says where else.',
   ).toEqual(["update_plan", "request_user_input", "finish"]);
   const refused = expect.stringContaining("This workspace's guardrails don't allow this step.");
   expect(agent.toolResults()).toEqual([refused, refused, refused, "The plan is shown."]);
