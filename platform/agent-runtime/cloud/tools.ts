@@ -21,7 +21,7 @@ import { keepRecipe, keptRecipes } from "../tools/files/recipes.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
-import { isOffice, runOnFiles, runScriptHeader, scriptReport } from "../tools/scripts/runScript.ts";
+import { isOffice, remarkOn, runOnFiles, runScriptHeader, scriptReport } from "../tools/scripts/runScript.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../tools/shortenResult.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
@@ -148,7 +148,7 @@ const runScript = defineTool({
       return bytes;
     });
     const remarks: string[] = [];
-    for (const [each, content] of results) {
+    for (const [each, content, revises] of results) {
       const name = sandbox.nameOf(each);
       const title = translate("write", { name });
       await permits.require("change", title, title, readResults);
@@ -160,7 +160,9 @@ const runScript = defineTool({
             "TOOL_FILE_CHANGED",
             scriptReport(`${name} exists, and this script wasn't given it. Take another name.`, remarks),
           );
-        if (isOffice(name))
+        // A changed copy has all that the file has.
+        const isRevised = revises && (old.length === 0 || sandbox.nameOf(revises) === name);
+        if (isOffice(name) && !isRevised)
           await checkDocument(turn, name, old).catch((failure: unknown) => {
             const { code, message } = toToolFailure(failure);
             throw new ToolFailure(code, scriptReport(message, remarks));
@@ -170,7 +172,7 @@ const runScript = defineTool({
       const written = hash("sha256", content);
       noteWritten(turn.session, name, written);
       turn.session.record("files.made", { files: { [name]: written } });
-      remarks.push(`${name} is written.`);
+      remarks.push(`${name} is written.${remarkOn(revises)}`);
     }
     return { text: scriptReport(printed, remarks), shown: printed, output: { previewPaths: [] } };
   },

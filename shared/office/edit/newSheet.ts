@@ -81,7 +81,7 @@ export function addSheet(parts: WorkbookParts, { name, lines }: NewSheet): Sheet
   const space = /xmlns(?::\w+)?="([^"]*\/spreadsheetml\/[^"]*)"/.exec(parts.read(MAIN))?.[1] ?? "";
   parts.changed.set(
     part,
-    `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<worksheet xmlns="${space}"><cols>${columns.join("")}</cols><sheetData/></worksheet>`,
+    `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<worksheet xmlns="${space}">${columns.length > 0 ? `<cols>${columns.join("")}</cols>` : ""}<sheetData/></worksheet>`,
   );
   return { name, part };
 }

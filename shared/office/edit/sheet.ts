@@ -67,6 +67,7 @@ export class SheetRows {
   readonly #before: string;
   readonly #after: string;
   #rows: SheetRow[] = [];
+  #columns: readonly ReadonlyMap<string, string>[] | undefined;
 
   constructor(source: string) {
     const xml = withOwnFormulas(source);
@@ -89,8 +90,20 @@ export class SheetRows {
     return `${this.#before}<${this.prefix}sheetData>${rows.join("")}${this.#after}`;
   }
 
+  /** Where a row stands, or would. */
+  #indexOf(number: number): number {
+    let [from, to] = [0, this.#rows.length];
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if ((this.#rows[middle]?.number ?? 0) < number) from = middle + 1;
+      else to = middle;
+    }
+    return from;
+  }
+
   #row(number: number): SheetRow | undefined {
-    return this.#rows.find((row) => row.number === number);
+    const row = this.#rows[this.#indexOf(number)];
+    return row?.number === number ? row : undefined;
   }
 
   cells(number: number): SheetCell[] {
@@ -118,18 +131,26 @@ export class SheetRows {
   styleAt(number: number, column: number): number {
     const row = attributesOf({ attributes: this.#row(number)?.open ?? "" });
     if (row.get("customFormat")) return Number(row.get("s")) || 0;
-    const columns = Array.from(columnTags.all(this.#before), attributesOf);
-    const own = columns.find(
+    this.#columns ??= Array.from(columnTags.all(this.#before), attributesOf);
+    const own = this.#columns.find(
       (each) => column >= Number(each.get("min")) && column <= Number(each.get("max")),
     );
     return Number(own?.get("style")) || 0;
   }
 
   setCell(number: number, column: number, xml: string): void {
-    const cells = this.cells(number).filter((cell) => cell.column !== column);
-    const next = cells.findIndex((cell) => cell.column > column);
-    const texts = cells.map((cell) => cell.xml);
-    texts.splice(next < 0 ? texts.length : next, 0, xml);
+    this.setCells(number, new Map([[column, xml]]));
+  }
+
+  /** By their columns. */
+  setCells(number: number, changed: ReadonlyMap<number, string>): void {
+    const cells = new Map([
+      ...this.cells(number).map((cell) => [cell.column, cell.xml] as const),
+      ...changed,
+    ]);
+    const texts = Array.from(cells)
+      .toSorted(([one], [other]) => one - other)
+      .map(([, xml]) => xml);
     const row = this.#row(number) ?? this.#addRow(number, `<${this.prefix}row r="${number}"`);
     row.content = texts.join("");
     // It only helps to read the file faster, and may no longer hold.
@@ -138,8 +159,7 @@ export class SheetRows {
 
   #addRow(number: number, open: string): SheetRow {
     const row = { number, open, content: "" };
-    const next = this.#rows.findIndex((each) => each.number > number);
-    this.#rows.splice(next < 0 ? this.#rows.length : next, 0, row);
+    this.#rows.splice(this.#indexOf(number), 0, row);
     return row;
   }
 

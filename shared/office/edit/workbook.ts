@@ -9,7 +9,7 @@ import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
 import { addSheet, takeNewSheets } from "./newSheet.ts";
 import { SheetEdit } from "./sheetEdit.ts";
 import { dropStaleResults } from "./staleResults.ts";
-import { WorkbookParts } from "./workbookParts.ts";
+import { WORKSHEET, WorkbookParts } from "./workbookParts.ts";
 
 /** Changes cells of a workbook, which agents name as they read them, or words in its cells, boxes and charts. */
 
@@ -54,8 +54,26 @@ function* changedTexts(rows: Iterable<TextRow>, { old, new: text }: Passage) {
     }
 }
 
+const STRINGS = "xl/sharedStrings.xml";
+
+/** Whoever gets the file could still read in it what was taken out. */
+function dropUnusedStrings(parts: WorkbookParts): void {
+  const used = new Set<number>();
+  for (const name of [...parts.names, ...parts.changed.keys()])
+    if (WORKSHEET.test(name))
+      for (const [, index] of parts.read(name).matchAll(/\st="s"[^<>]*>\s*<(?:\w+:)?v>\s*(\d+)/g))
+        used.add(Number(index));
+  let at = 0;
+  parts.change(STRINGS, (xml) =>
+    xml.replace(/<((?:\w+:)?)si(?:\s*\/>|>[^]*?<\/(?:\w+:)?si>)/g, (string, prefix: string) =>
+      used.has(at++) ? string : `<${prefix}si><${prefix}t/></${prefix}si>`,
+    ),
+  );
+}
+
 /** What depends on the cells is calculated anew, here and in other programs. */
-function refresh(parts: WorkbookParts): void {
+export function refresh(parts: WorkbookParts): void {
+  dropUnusedStrings(parts);
   // It lists the cells with formulas, and Excel makes it anew.
   if (parts.names.includes("xl/calcChain.xml")) {
     parts.changed.set("xl/calcChain.xml", "");
@@ -92,7 +110,7 @@ export async function editWorkbook(
   const sheets = sheetsOf(parts.read);
   const styles = parts.read("xl/styles.xml");
   const reader = new CellReader(
-    { workbook: parts.read(MAIN), sharedStrings: parts.read("xl/sharedStrings.xml"), styles },
+    { workbook: parts.read(MAIN), sharedStrings: parts.read(STRINGS), styles },
     { areDatesFixed: true },
   );
   const wantedSheet = SHEET_LINE.exec(old)?.[1];

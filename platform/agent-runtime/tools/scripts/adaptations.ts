@@ -174,15 +174,78 @@ export const ADAPTATIONS = {
       return book.Sheets[name];
     };
     const clockOf = (value) => (Math.round(value * 86400) % 60 ? "[h]:mm:ss" : "[h]:mm");
+    const named = new WeakSet();
     // What a script gives as a date may be a time, too.
     const nameTimes = (sheet) => {
       for (const cell of cellsOf(sheet)) {
         const days = cell.z === LOCAL_DAY ? daysOf(cell) : 0;
         if (!(days % 1 || (days > 0 && days < FIRST_DAY))) continue;
         cell.z = days < FIRST_DAY ? clockOf(days) : "yyyy-mm-dd hh:mm";
+        named.add(cell);
         delete cell.w;
       }
       return sheet;
+    };
+    // What a script changes in a workbook is written into that itself, since the library keeps neither looks nor charts.
+    const sources = new WeakMap();
+    const sheetNames = new Set();
+    const wordsOf = (value) => JSON.stringify(value) ?? "";
+    const OWN_PARTS = ["!cols", "!merges", "!autofilter"];
+    const partsOf = (sheet) => Object.entries(sheet).filter(([name, value]) => name[0] === "!" && !["!ref", "!fullref", ...OWN_PARTS].includes(name));
+    const settingsOf = ({ Workbook = {} }) => wordsOf([Workbook.Names, Workbook.Sheets?.map(({ Hidden }) => Hidden)]);
+    const valueOf = ({ t, v, w }) => (v instanceof Date ? daysOf({ t, v }) : t === "e" ? w : v);
+    const noteSource = (book, data, isFrom1904) => {
+      const sheets = Object.entries(book.Sheets).map(([name, sheet]) => {
+        const cells = Object.entries(sheet).flatMap(([at, cell]) => (at[0] === "!" ? [] : [[at, { ...cell, v: valueOf(cell), s: wordsOf(cell.s) }]]));
+        return [name, { sheet, parts: wordsOf(partsOf(sheet)), own: OWN_PARTS.map((part) => wordsOf(sheet[part])), cells: new Map(cells) }];
+      });
+      sources.set(book, { data, isFrom1904, names: [...book.SheetNames], settings: settingsOf(book), sheets: new Map(sheets) });
+      return book;
+    };
+    const isAlike = (one, other) => one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-9);
+    // Sorted or shortened, a list still has its headings.
+    const hasHeadings = (sheet, cells) => {
+      const [first = ""] = cells.keys();
+      const row = first.replace(/\D/g, "");
+      return [...cells].every(([at, { v }]) => at.replace(/\D/g, "") !== row || sheet[at]?.v === v);
+    };
+    const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
+    // Nothing where only the library can write what a script has made of the workbook.
+    const revisionOf = (book, extension) => {
+      const { data, isFrom1904, names = [], settings, sheets } = sources.get(book) ?? {};
+      if (!data || settings !== settingsOf(book) || names.some((name, at) => name !== book.SheetNames[at])) return undefined;
+      const revised = [];
+      for (const name of book.SheetNames) {
+        const [sheet, old] = [book.Sheets[name], sheets.get(name)];
+        if (!sheet) continue;
+        settleGivenDays(sheet);
+        nameTimes(sheet);
+        const isReplaced = old !== undefined && old.sheet !== sheet;
+        if (old && (isReplaced ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
+        const cells = [];
+        for (const at of new Set([...(old?.cells.keys() ?? []), ...Object.keys(sheet)])) {
+          if (at[0] === "!") continue;
+          const [before, cell = {}] = [old?.cells.get(at) ?? {}, sheet[at]];
+          if (!isReplaced && (before.l !== cell.l || before.c !== cell.c)) return undefined;
+          let value = valueOf(cell);
+          const isKept = cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
+          if (isFrom1904 && SSF.is_date(cell.z ?? "") && value >= 1462 + FIRST_DAY) value -= 1462;
+          const change = {
+            ...(!isKept && { content: cell.f === undefined ? { value: value ?? undefined } : { formula: String(cell.f).replace(/^=/, "") } }),
+            ...(cell.z && cell.z !== before.z && { format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell) }),
+            ...(cell.s && wordsOf(cell.s) !== before.s && { look: cell.s }),
+          };
+          if (Object.keys(change).length > 0) cells.push({ name: at, ...change });
+        }
+        const [columns, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
+        revised.push({
+          name, cells, isReplaced,
+          widths: (columns || !old) && widthsOf(columns ?? columnsOf(sheet)),
+          merges: merges?.map((range) => utils.encode_range(range)),
+          filter: filter?.ref,
+        });
+      }
+      return revise(data, extension, JSON.stringify(revised));
     };
     // It has no word for the hours that somebody owes.
     const say = (format, value) => (value < 0 && value > -FIRST_DAY && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
@@ -238,9 +301,13 @@ export const ADAPTATIONS = {
       const source = isText && typeof data !== "string" ? decode(data) : data;
       // Without their formats, the days of a workbook are numbers such as 46027 in whatever is made of it.
       if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) {
-        const found = settleDays(read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) }));
+        const book = read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) });
+        const isFrom1904 = book.Workbook?.WBProps?.date1904;
+        const found = settleDays(book);
+        for (const name of found.SheetNames) sheetNames.add(name);
         if (data[0] === ZIP && formulasOf(found).some(({ cell }) => !cell.v)) fillIn(found, data);
         if (data[0] === ZIP) nameCells(found, data);
+        if (data[0] === ZIP && !settings.dense) noteSource(found, data, isFrom1904);
         return (settings.sheets ?? settings.sheetRows) === undefined ? noteValues(found) : found;
       }
       const book = /^\s*</.test(source)
@@ -266,9 +333,10 @@ export const ADAPTATIONS = {
     };
     const looksOf = (sheet) => Object.entries(sheet).flatMap(([name, cell]) => {
       const { font, fill, border, alignment } = cell?.s ?? {};
-      return font || fill || border || alignment ? [[name, { font, fill, border, alignment }]] : [];
+      return font || fill || border || alignment ? [{ name, look: cell.s }] : [];
     });
-    XLSX.write = (book, settings = {}) => {
+    const OWN_TYPES = ["array", "base64", "buffer"];
+    const writeAnew = (book, settings) => {
       const { bookType = "xlsx", type } = settings;
       const sheets = book.SheetNames.map((name) => nameTimes(settle(book, name)));
       if (!["xlsx", "xlsm"].includes(bookType)) {
@@ -276,10 +344,21 @@ export const ADAPTATIONS = {
         return write(book, settings);
       }
       for (const sheet of sheets) sheet["!cols"] ??= columnsOf(sheet);
-      const looks = sheets.map(looksOf);
-      if (!["array", "base64", "buffer"].includes(type) || looks.flat().length === 0) return write(book, settings);
-      const bytes = new Uint8Array(paint(write(book, { ...settings, type: "array" }), JSON.stringify(looks)));
+      const looks = book.SheetNames.map((name, at) => ({ name, cells: looksOf(sheets[at]) })).filter(({ cells }) => cells.length > 0);
+      if (!OWN_TYPES.includes(type) || looks.length === 0) return write(book, settings);
+      const bytes = revise(write(book, { ...settings, type: "array" }), "." + bookType, JSON.stringify(looks));
       return type === "base64" ? bytes.toBase64() : bytes;
+    };
+    XLSX.write = (book, settings = {}) => {
+      const { bookType = "xlsx", type } = settings;
+      if (!["xlsx", "xlsm"].includes(bookType) || !OWN_TYPES.includes(type)) return writeAnew(book, settings);
+      const revision = revisionOf(book, "." + bookType);
+      if (type === "base64") return revision?.toBase64() ?? writeAnew(book, settings);
+      const written = revision ?? writeAnew(book, settings);
+      const { data } = sources.get(book) ?? {};
+      if (revision) revised.set(written, Object.keys(files).find((name) => files[name] === data || files[name].buffer === data));
+      else if (book.SheetNames.some((name) => sheetNames.has(name))) revised.set(written, "");
+      return written;
     };
     XLSX.writeXLSX = (book, settings) => XLSX.write(book, { ...settings, bookType: "xlsx" });
     XLSX.writeFile = (book, name, settings) => {

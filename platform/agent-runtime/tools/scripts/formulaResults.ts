@@ -1,24 +1,16 @@
-import { CellReader } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
-import { HIDDEN_ROW, missingResults } from "@corvane/client-sdk/documents/spreadsheet/formulas/results.ts";
+import { HIDDEN_ROW } from "@corvane/client-sdk/documents/spreadsheet/formulas/results.ts";
 import {
   plainTotals,
   readTable,
   tableCells,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
-import { CellError } from "@corvane/client-sdk/documents/spreadsheet/formulas/values.ts";
-import { prefixed } from "@corvane/client-sdk/documents/spreadsheet/markup.ts";
 import { parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
-import { attributesOf } from "@corvane/client-sdk/documents/xml.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { dropStaleResults } from "@corvane/office/edit/staleResults.ts";
 import { WorkbookParts } from "@corvane/office/edit/workbookParts.ts";
+import { resultsIn, tablesOf, type FormulaResult } from "@corvane/office/revise/results.ts";
 import { openParts } from "@corvane/office/text/parts.ts";
 import { sheetsOf } from "@corvane/office/text/workbook.ts";
-
-const cells = prefixed("c");
-
-const tablesOf = (parts: WorkbookParts, sheet: string): string[] =>
-  parts.related(sheet).flatMap(({ type, target }) => (type === "table" ? [parts.read(target)] : []));
 
 function open(workbook: Uint8Array): WorkbookParts {
   const names = Array.from(openZip(workbook), ({ name }) => name);
@@ -26,8 +18,6 @@ function open(workbook: Uint8Array): WorkbookParts {
 }
 
 export type ChangedCell = readonly [sheet: string, cell: string];
-/** Without a value where only the program that opens the workbook can calculate it. */
-export type FormulaResult = readonly [sheet: string, cell: string, value?: string | number | boolean];
 
 /** The results of those formulas that have none, or whose result no longer holds after these changes. */
 export function formulaResults(workbook: Uint8Array, changes: readonly ChangedCell[]): FormulaResult[] {
@@ -38,28 +28,7 @@ export function formulaResults(workbook: Uint8Array, changes: readonly ChangedCe
     return position ? [{ ...position, sheet }] : [];
   });
   if (changed.length > 0) dropStaleResults(parts, sheets, changed);
-  const reader = new CellReader({
-    workbook: parts.read("xl/workbook.xml"),
-    sharedStrings: parts.read("xl/sharedStrings.xml"),
-    styles: parts.read("xl/styles.xml"),
-  });
-  const pages = sheets.map(({ name, part }) => ({
-    name,
-    xml: parts.read(part),
-    tables: tablesOf(parts, part),
-  }));
-  if (!pages.some(({ xml }) => reader.lacksResults(xml))) return [];
-  const resultOf = missingResults(reader, pages);
-  return pages.flatMap(({ name, xml }, at) =>
-    Array.from(cells.all(xml)).flatMap((element): FormulaResult[] => {
-      const attributes = attributesOf(element);
-      const [cell = "", position] = [attributes.get("r"), parseCellReference(attributes.get("r"))];
-      if (!position || !element.content.includes("<") || !reader.read(element, attributes).lacksResult)
-        return [];
-      const { value } = resultOf(at, position) ?? {};
-      return [value === undefined || value instanceof CellError ? [name, cell] : [name, cell, value ?? 0]];
-    }),
-  );
+  return resultsIn(parts, sheets);
 }
 
 const TABLE_CELLS = /"[^"]*"|[\p{L}_][\p{L}\p{N}_.]*\[(?:[^[\]']|'.|\[(?:[^[\]']|'.)*\])*\]/gu;

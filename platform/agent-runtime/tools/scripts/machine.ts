@@ -6,9 +6,9 @@ import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
+import { reviseWorkbook, type RevisedSheet } from "@corvane/office/revise/reviseWorkbook.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
-import { withLooks, type SheetLooks } from "./cellLooks.ts";
 import {
   formulaResults,
   formulasWithoutTables,
@@ -56,8 +56,8 @@ function localize(method: string, value: string | number, settings: string, othe
     : date.toLocaleString(...chosen);
 }
 
-const paint = (workbook: ArrayBuffer, looks: string): Uint8Array =>
-  withLooks(new Uint8Array(workbook), JSON.parse(looks) as SheetLooks);
+const revise = (workbook: ArrayBuffer, extension: string, sheets: string): Uint8Array | undefined =>
+  reviseWorkbook(new Uint8Array(workbook), extension, JSON.parse(sheets) as RevisedSheet[]);
 
 const calculate = (workbook: ArrayBuffer, changes: string): string =>
   JSON.stringify(formulaResults(new Uint8Array(workbook), JSON.parse(changes) as ChangedCell[]));
@@ -115,7 +115,12 @@ async function jpeg(given: Uint8Array, maxEdge?: number, page = 1): Promise<Uint
   });
 }
 
-export type Written = readonly [name: string, content: string | Uint8Array];
+export type Written = readonly [
+  name: string,
+  content: string | Uint8Array,
+  /** The file that a workbook is a changed copy of. Empty where it should perhaps be one. */
+  revises?: string,
+];
 
 interface MachineParts {
   readonly files: ReadonlyMap<string, Uint8Array>;
@@ -150,10 +155,10 @@ export async function runInMachine(
     decode,
     load,
     localize,
-    paint,
     print,
     readRows,
     readValues,
+    revise,
     withoutTables,
   })) {
     const answer = call as (...values: unknown[]) => unknown;
@@ -197,6 +202,8 @@ export async function runInMachine(
   if (ending.promiseState === 0) throw new Error("The script awaits something that never comes.");
   const end = await machine.resolvePromise(ending);
   if ("error" in end) throw machine.dump(end.error);
-  const written = run("Object.entries(out).map(([name, value]) => [name, contentOf(name, value)])");
+  const written = run(
+    "Object.entries(out).map(([name, value]) => [name, contentOf(name, value), revised.get(value)])",
+  );
   return machine.dump(written) as Written[];
 }

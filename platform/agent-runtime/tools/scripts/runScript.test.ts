@@ -12,6 +12,9 @@ import { askedText, startConversation } from "../../testing/conversation.ts";
 
 const run = (code: string, ...files: string[]) => ({ tool: "run_script", input: { code, files } });
 
+const AS_NEW =
+  " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change cells of what xlsx.readFile gave, and write that.";
+
 test("an automation adds up a long list to the cent, joins PDFs, and makes slides and a workbook, unasked", async () => {
   const { cwd, runtime, prompt, toolResults } = await startConversation([
     [
@@ -177,19 +180,23 @@ test("a timesheet's hours add up and stay hours, and a workbook's days are the s
   const read = [head, '04.05.2026,08:00,16:30,-01:30," 1,234.50   "', open];
   const copied = [head, "2026-05-04,8:00,16:30,-1:30,1234.5", open];
   expect(toolResults()).toEqual([
-    ["8.5 8:00 1234.5", ...read, ...read, ...copied, "2026-05-05", "copy.xlsx is written."].join("\n"),
+    ["8.5 8:00 1234.5", ...read, ...read, ...copied, "2026-05-05", `copy.xlsx is written.${AS_NEW}`].join(
+      "\n",
+    ),
     expect.stringMatching(/A2: 2026-05-04 \| B2: 8:00 \| C2: 16:30 .*\n4\tA3: open \| /),
   ]);
 });
 
-test("who has prices raised by a script gets the new sums, also in a CSV file and from what a script has made", async () => {
+test("who has prices raised by a script gets the new sums, also in a CSV file, and their workbook as it looked", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(
       `const book = xlsx.readFile("prices.xlsx"), { Prices } = book.Sheets;
        Prices.B2.v *= 1.1;
        Prices.A2.v = "Green tea";
+       xlsx.utils.sheet_add_aoa(book.Sheets.Stock, [[4]], { origin: "A3" });
+       Prices["!cols"] = [{ wch: 30 }];
        console.log(xlsx.utils.sheet_to_csv(Prices));
-       xlsx.writeFile(book, "new.xlsx");
+       xlsx.writeFile(book, "prices.xlsx");
        xlsx.writeFile(xlsx.utils.book_new(book.Sheets.Stock, "Stock"), "stock.xlsx");
        const sums = xlsx.utils.aoa_to_sheet([[20, 22, { t: "n", f: "A1+B1" }]]);
        xlsx.writeFile(xlsx.utils.book_new(sums, "Sums"), "sums.xlsx");`,
@@ -199,7 +206,8 @@ test("who has prices raised by a script gets the new sums, also in a CSV file an
     "Done.",
   ]);
   const prices = new ExcelJS.Workbook();
-  prices.addWorksheet("Prices").addRows([
+  const list = prices.addWorksheet("Prices", { views: [{ state: "frozen", ySplit: 1 }] });
+  list.addRows([
     ["Item", "Price"],
     ["Tea", 10],
     ["Total", { formula: "SUM(B2:B2)", result: 10 }],
@@ -211,19 +219,27 @@ test("who has prices raised by a script gets the new sums, also in a CSV file an
     columns: [{ name: "Count" }, { name: "Worth" }],
     rows: [[3, { formula: "Stock[[#This Row],[Count]]*Prices!B2", result: 30 }]],
   });
+  list.getCell("B2").fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFFFFF00" } };
   await prices.xlsx.writeFile(path.join(cwd, "prices.xlsx"));
   await prompt("Go", { approval: "never" });
   expect(toolResults()).toEqual([
-    "Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nnew.xlsx is written.\nstock.xlsx is written.\nsums.xlsx is written.",
+    expect.stringMatching(
+      /^Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nprices.xlsx is written. What was in it before .*\nstock.xlsx is written. It has no looks.*\nsums.xlsx is written.$/,
+    ),
     "42",
   ]);
   const [changed, alone] = [new ExcelJS.Workbook(), new ExcelJS.Workbook()];
-  await changed.xlsx.readFile(path.join(cwd, "new.xlsx"));
+  await changed.xlsx.readFile(path.join(cwd, "prices.xlsx"));
   await alone.xlsx.readFile(path.join(cwd, "stock.xlsx"));
   expect(changed.getWorksheet("Prices")?.getCell("B3").result).toBe(11);
-  // Scripts don't keep the table, nor does the other file have the prices.
-  const worth = { formula: "$A$2*Prices!B2", result: 33 };
-  expect(changed.getWorksheet("Stock")?.getCell("B2").value).toEqual(worth);
+  expect(changed.getWorksheet("Prices")).toMatchObject({
+    views: [{ state: "frozen" }],
+    columns: [{ width: 30 }, {}],
+  });
+  expect(changed.getWorksheet("Prices")?.getCell("B2").fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
+  expect(changed.getWorksheet("Stock")?.getCell("B2").value).toMatchObject({ result: 33 });
+  expect(changed.getWorksheet("Stock")?.getTable("Stock")).toMatchObject({ table: { tableRef: "A1:B3" } });
+  // The other file doesn't have the prices.
   expect(alone.getWorksheet("Stock")?.getCell("B2").value).toBe(33);
 });
 

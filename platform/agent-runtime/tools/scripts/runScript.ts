@@ -115,7 +115,9 @@ export async function runOnFiles(
   for (const [name, content] of written)
     if (isString(content)) refuseDocument(name, ["Put its bytes into out"]);
   const readResults = async () => ({
-    [NAMED_CONTENTS]: Object.fromEntries(await shown(new Map(written))),
+    [NAMED_CONTENTS]: Object.fromEntries(
+      await shown(new Map(written.map(([name, content]) => [name, content]))),
+    ),
   });
   if (written.length > 1) {
     const title = translate("write", { name: written.map(([name]) => name).join(", ") });
@@ -124,11 +126,19 @@ export async function runOnFiles(
   return { printed: text, written, readResults };
 }
 
+const AS_NEW =
+  " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change cells of what xlsx.readFile gave, and write that.";
+
+/** Where the model may expect more of a workbook than its libraries keep. */
+export const remarkOn = (revises: string | undefined): string => (revises === "" ? AS_NEW : "");
+
 /** What the model reads, with what became of each file. */
 export const scriptReport = (printed: string, remarks: readonly string[]): string =>
   [printed, ...remarks].filter(Boolean).join("\n") || "(It has printed and written nothing.)";
 
 interface GivenFile {
+  /** As the script calls it. */
+  readonly name: string;
   readonly place: Place;
   readonly bytes: Buffer;
   readonly version: string;
@@ -153,13 +163,15 @@ async function encode(
 }
 
 /** Only what the script has had is replaced, or what came from here. */
-async function replaceableResult(turn: Turn, place: Place, had: string | undefined) {
+async function replaceableResult(turn: Turn, place: Place, had: string | undefined, isRevised: boolean) {
   const { knownFiles, conversation } = turn.session;
   const made = conversation.made.get(place.path);
-  if (isOffice(place.path))
-    return replaceableDocument(turn, place, (_old, version) => version === made, [had, made]);
   const found = await stat(place.path).catch(() => undefined);
-  return [had, knownFiles.get(place.path), made].find((each) => found && each === versionOf(found));
+  const isThere = (version: string | undefined) => found !== undefined && version === versionOf(found);
+  // A changed copy has all that the file has.
+  if (isOffice(place.path) && !(isRevised && (!found || isThere(had) || isThere(made))))
+    return replaceableDocument(turn, place, (_old, version) => version === made, [had, made]);
+  return [had, knownFiles.get(place.path), made].find(isThere);
 }
 
 async function writeResult(
@@ -186,18 +198,22 @@ export const runScript = defineTool({
       await using file = await openFile(place.path, place.name);
       const version = versionOf(await file.stat());
       const bytes = await readBytes(file, place);
-      given.push({ place, bytes, version });
+      given.push({ name, place, bytes, version });
       return bytes;
     });
     const givenAt = ({ path: file }: Place) => given.find((each) => each.place.path === file);
     const results: Replaceable[] = [];
-    for (const [name] of written) {
+    for (const [name, , revises] of written) {
       if (await isRunThere(context, name))
         throw new ToolFailure(
           "TOOL_PATH_PROTECTED",
           `Programs run what is in ${name}: use write_file there.`,
         );
-      const known = (place: Place) => replaceableResult(context.turn, place, givenAt(place)?.version);
+      const known = (place: Place) => {
+        const old = givenAt(place);
+        const isRevised = Boolean(revises) && (!old || old.name === revises);
+        return replaceableResult(context.turn, place, old?.version, isRevised);
+      };
       results.push(await authorizeReplacement(context, name, known, readResults));
     }
 
@@ -205,12 +221,13 @@ export const runScript = defineTool({
     const files: object[] = [];
     for (const [index, replaced] of results.entries()) {
       const { place } = replaced;
-      const result = writeResult(written[index]?.[1] ?? "", replaced, givenAt(place), context);
+      const [, content = "", revises] = written[index] ?? [];
+      const result = writeResult(content, replaced, givenAt(place), context);
       const { change, remark } = await result.catch((failure: unknown) => {
         const { code, message } = toToolFailure(failure);
         throw new ToolFailure(code, scriptReport(message, remarks));
       });
-      remarks.push(`${place.name} is written.${remark}`);
+      remarks.push(`${place.name} is written.${remark}${remarkOn(revises)}`);
       files.push(...(changedFile(place, change)?.files ?? []));
     }
     const sources = given.flatMap(({ place }) => openedFile(place)?.sources ?? []);

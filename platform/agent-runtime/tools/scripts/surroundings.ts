@@ -11,6 +11,8 @@ const given = (name) => {
   return files[name];
 };
 const text = (name) => decode(given(name), name);
+// By its bytes, the file that a workbook is a changed copy of. Empty where it should perhaps be one.
+const revised = new WeakMap();
 
 const libraries = {
   pdf: () => PDFLib,

@@ -1,0 +1,208 @@
+import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
+import { readTable } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
+import {
+  cellReference,
+  parseCellReference,
+  type CellPosition,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { attributesOf } from "@corvane/client-sdk/documents/xml.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { strToU8, unzipSync, zipSync } from "fflate";
+import { partsForExtension } from "../edit/fileKind.ts";
+import { addSheet } from "../edit/newSheet.ts";
+import { SheetRows } from "../edit/sheet.ts";
+import type { SheetPart } from "../edit/sheetEdit.ts";
+import { dropStaleResults } from "../edit/staleResults.ts";
+import { renameTableColumn } from "../edit/tables.ts";
+import { refresh } from "../edit/workbook.ts";
+import { WorkbookParts } from "../edit/workbookParts.ts";
+import { openParts } from "../text/parts.ts";
+import { sheetsOf } from "../text/workbook.ts";
+import { CellStyles, type CellLook } from "./cellStyles.ts";
+import { resultsIn, tablesOf } from "./results.ts";
+import { dropNotes, type ColumnWidth, withFilter, withMerges, withWidths } from "./sheetParts.ts";
+
+/** What a cell holds now. Empty if it has neither value nor formula. */
+export interface CellContent {
+  readonly value?: string | number | boolean;
+  /** Without "=". */
+  readonly formula?: string;
+}
+
+export interface RevisedCell {
+  readonly name: string;
+  /** Nothing where that stays. */
+  readonly content?: CellContent;
+  readonly format?: string;
+  /** Whether that is only how dates usually look, where a cell has no other way to show them. */
+  readonly isUsual?: boolean;
+  readonly look?: CellLook;
+}
+
+export interface RevisedSheet {
+  /** The workbook gets a new sheet if it has none of that name. */
+  readonly name: string;
+  readonly cells: readonly RevisedCell[];
+  /** Whether other rows may have taken the place of those that were there. */
+  readonly isReplaced?: boolean;
+  readonly widths?: readonly (ColumnWidth | null)[];
+  readonly merges?: readonly string[];
+  readonly filter?: string;
+}
+
+const STYLES = "xl/styles.xml";
+
+const within = (prefix: string, name: string, text: string) => `<${prefix}${name}>${text}</${prefix}${name}>`;
+
+function contentXml(prefix: string, { value, formula }: CellContent): readonly [type: string, xml: string] {
+  if (formula !== undefined) return ["", within(prefix, "f", escapeHtml(storedFormula(formula)))];
+  if (value === undefined) return ["", ""];
+  if (typeof value === "number") return ["", within(prefix, "v", String(value))];
+  if (typeof value === "boolean") return [' t="b"', within(prefix, "v", value ? "1" : "0")];
+  const text = `<${prefix}t xml:space="preserve">${escapeHtml(toPlainText(value))}</${prefix}t>`;
+  return [' t="inlineStr"', within(prefix, "is", text)];
+}
+
+type PlacedCell = RevisedCell & CellPosition;
+
+/** New cells look like the rows above, if these look alike. */
+function writeRow(rows: SheetRows, row: number, cells: readonly PlacedCell[], styles: CellStyles): void {
+  const known = new Map(rows.cells(row).map((cell) => [cell.column, cell]));
+  const stylesIn = (number: number) =>
+    new Map(rows.cells(number).map(({ column, attributes }) => [column, attributes.get("s")]));
+  const isNew = cells.some(({ column }) => !known.has(column));
+  const above = isNew ? [stylesIn(row - 1), stylesIn(row - 2)] : [];
+  const styleOf = (column: number) => {
+    const old = known.get(column);
+    const [like, other] = above.map((each) => each.get(column));
+    return (
+      Number(old ? old.attributes.get("s") : like === other && like ? like : rows.styleAt(row, column)) || 0
+    );
+  };
+  const written = cells.map(({ name, column, content, format: given, isUsual, look }) => {
+    const old = known.get(column);
+    const stored = styleOf(column);
+    const format = given && isUsual && styles.showsAlike(stored, given) ? undefined : given;
+    const style = format === undefined && !look ? stored : styles.change(stored, format, look);
+    const [type, xml] = contentXml(rows.prefix, content ?? {});
+    const start = `<${rows.prefix}c r="${name}"${style ? ` s="${style}"` : ""}`;
+    if (content || !old) return [column, `${start}${type}>${xml}</${rows.prefix}c>`] as const;
+    const kind = old.attributes.get("t");
+    return [column, `${start}${kind ? ` t="${kind}"` : ""}>${old.content}</${rows.prefix}c>`] as const;
+  });
+  rows.setCells(row, new Map(written));
+}
+
+/** As where somebody types below a table. */
+function growTables(parts: WorkbookParts, part: string, rows: SheetRows, cells: readonly PlacedCell[]): void {
+  const filled = Map.groupBy(
+    cells.filter(({ content }) => (content?.value ?? content?.formula) !== undefined),
+    ({ row }) => row,
+  );
+  for (const { type, target } of parts.related(part)) {
+    const table = type === "table" ? readTable(parts.read(target), "") : undefined;
+    if (!table || table.totalRows > 0) continue;
+    const { start, end } = table;
+    const isInTable = ({ column }: { readonly column: number }) =>
+      column >= start.column && column <= end.column;
+    const isFree = (row: number) => rows.cells(row).every((cell) => !isInTable(cell) || cell.content === "");
+    let last = end.row;
+    while (filled.get(last + 1)?.some(isInTable) && isFree(last + 1)) last += 1;
+    const [old, now] = [end, { ...end, row: last }].map(
+      (corner) => `${cellReference(start)}:${cellReference(corner)}`,
+    );
+    if (last > end.row) parts.change(target, (xml) => xml.replaceAll(`ref="${old}"`, `ref="${now}"`));
+  }
+}
+
+/** Excel calls a file damaged in which a table's column has another name than its header. */
+function renameColumns(parts: WorkbookParts, part: string, cells: readonly PlacedCell[]): void {
+  for (const xml of tablesOf(parts, part)) {
+    const { start, columns = [], headerRows } = readTable(xml, "") ?? {};
+    for (const { content, ...position } of cells) {
+      const old = columns[position.column - (start?.column ?? 0)];
+      if (headerRows && position.row === start?.row && content && old !== undefined)
+        renameTableColumn(parts, part, position, old, String(content.value ?? ""));
+    }
+  }
+}
+
+const RESULT_LACKS =
+  /<((?:\w+:)?)c\s([^<>]*[^<>/])>(\s*<(?:\w+:)?f\b[^<>]*(?:\/>|>[^<]*<\/(?:\w+:)?f>))\s*<\/(?:\w+:)?c>/g;
+
+/** Not every program calculates what it shows, such as a phone's preview. */
+function storeResults(parts: WorkbookParts, sheets: readonly SheetPart[]): void {
+  const results = Map.groupBy(resultsIn(parts, sheets), ([sheet]) => sheet);
+  for (const { name, part } of sheets) {
+    const own = new Map(results.get(name)?.map(([, cell, value]) => [cell, value]));
+    if (own.size === 0) continue;
+    parts.change(part, (xml) =>
+      xml.replace(RESULT_LACKS, (whole, prefix: string, attributes: string, formula: string) => {
+        const value = own.get(attributesOf({ attributes }).get("r") ?? "");
+        if (value === undefined) return whole;
+        const type = { boolean: ' t="b"', string: ' t="str"' }[typeof value as string] ?? "";
+        const result = within(
+          prefix,
+          "v",
+          typeof value === "string" ? escapeHtml(toPlainText(value)) : String(Number(value)),
+        );
+        return `<${prefix}c ${attributes.replace(/\s*\bt="\w+"/, "")}${type}>${formula}${result}</${prefix}c>`;
+      }),
+    );
+  }
+}
+
+/**
+ * Writes into a workbook what a script has changed of it. Only the parts concerned are written anew, so its looks, charts,
+ * tables and macros stay. Nothing for another kind of workbook.
+ */
+export function reviseWorkbook(
+  bytes: Uint8Array,
+  extension: string,
+  revised: readonly RevisedSheet[],
+): Uint8Array | undefined {
+  const names = Array.from(openZip(bytes), ({ name }) => name);
+  const parts = new WorkbookParts(openParts(bytes), names);
+  const sheets: SheetPart[] = sheetsOf(parts.read);
+  if (sheets.length === 0) return undefined;
+  const styles = new CellStyles(parts.read(STYLES));
+  const changed: (CellPosition & { readonly sheet: string })[] = [];
+  for (const { name, cells, isReplaced, widths, merges, filter } of revised) {
+    let sheet = sheets.find((each) => each.name === name);
+    if (!sheet) sheets.push((sheet = addSheet(parts, { name, lines: [] })));
+    const { part } = sheet;
+    const placed = cells.flatMap((cell) => {
+      const position = parseCellReference(cell.name);
+      return position ? [{ ...cell, ...position }] : [];
+    });
+    const rows = new SheetRows(parts.read(part));
+    growTables(parts, part, rows, placed);
+    for (const [row, own] of Map.groupBy(placed, (cell) => cell.row)) writeRow(rows, row, own, styles);
+    parts.change(part, () => {
+      let xml = rows.toString();
+      if (widths) xml = withWidths(xml, rows.prefix, widths);
+      if (filter !== undefined) xml = withFilter(xml, rows.prefix, filter);
+      return merges ? withMerges(xml, rows.prefix, merges) : xml;
+    });
+    renameColumns(parts, part, placed);
+    const written = placed.filter(({ content }) => content);
+    if (isReplaced) dropNotes(parts, part, new Set(written.map(({ row }) => row)));
+    for (const { row, column } of written) changed.push({ sheet: name, row, column });
+  }
+  parts.change(STYLES, () => styles.toString());
+  if (changed.length > 0) {
+    dropStaleResults(parts, sheets, changed);
+    storeResults(parts, sheets);
+    refresh(parts);
+  }
+  for (const [name, xml] of partsForExtension(parts.read, names, extension)) parts.changed.set(name, xml);
+  if (parts.changed.size === 0) return bytes;
+  const files = unzipSync(bytes);
+  for (const [name, xml] of parts.changed) {
+    if (xml === "") delete files[name];
+    else files[name] = strToU8(xml);
+  }
+  return zipSync(files);
+}
