@@ -32,6 +32,18 @@ export const orchestrationInspectorMessages = defineMessages({
     "使える結果がまだありません。",
     "아직 사용할 수 있는 결과가 없습니다.",
   ],
+  "orchestration.inspector.gets.all": [
+    "未插入变量时，会收到前面各步骤的全部内容和文件。",
+    "As long as no value is inserted, it gets all that the steps before it have made, with the files.",
+    "変数を挿入しない間は、前の各ステップの内容とファイルをすべて受け取ります。",
+    "변수를 삽입하지 않으면 이전 단계들의 내용과 파일을 모두 받습니다.",
+  ],
+  "orchestration.inspector.gets.one": [
+    "留空时，使用上一步生成的内容；上一步若是审批或条件，则使用其所针对的内容。",
+    "Left empty, it is what the step before has made, or what an approval or a condition there was about.",
+    "空欄の場合は直前のステップの内容を使います。直前が承認や条件なら、その対象を使います。",
+    "비워 두면 바로 앞 단계가 만든 내용을 사용하고, 앞 단계가 승인이나 조건이면 그 대상을 사용합니다.",
+  ],
   "orchestration.llm.insertVariable": ["插入变量", "Insert a value", "変数を挿入", "변수 삽입"],
   "orchestration.instruction.preview": [
     "查看完整指令",

@@ -230,7 +230,6 @@ export const orchestrationRunMessages = defineMessages({
     "上記の対象または元になった内容：",
     "위 내용의 대상 또는 바탕이 된 글:",
   ],
-  "orchestration.run.review": ["检查意见", "What was said of it", "確認コメント", "검토 의견"],
   "orchestration.run.startedWith": [
     "启动流程时提供的内容：",
     "What the flow was started with:",

@@ -68,7 +68,11 @@ const addedNodes = ({ commands }: Pick<OrchestrationBuildResponse, "commands">) 
 test("asks back, repairs what the registry refuses, and offers a proposal that is still there later", async () => {
   const { api, model, request, create, plane, scope } = await setUp([
     { questions: [{ text: "How long?", options: ["Short", "Long"], allowCustom: false }] },
-    { ...summary, connect: [{ from: "s1", to: "s2", port: "nowhere" }, ...summary.connect.slice(1)] },
+    {
+      ...summary,
+      add: summary.add.with(2, { key: "s3", component: "native.output", settings: { label: "Result" } }),
+      connect: [{ from: "s1", to: "s2", port: "nowhere" }, ...summary.connect.slice(1)],
+    },
     summary,
   ]);
   const id = await create();
@@ -90,7 +94,9 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
     clientRequestId: answered.clientRequestId,
   });
   expect(model.requests[1]?.messages[0]?.content).toContain("How long? Short");
-  expect(model.requests[2]?.messages[0]?.content).toContain("s1 has no port nowhere");
+  const told = model.requests[2]?.messages[0]?.content;
+  expect(told).toContain("s1 has no port nowhere");
+  expect(told).toContain("s3.template: Name the value");
 
   const resumed = await api.resumeOrchestrationAssistant(id, {
     expectedVersion: 1,

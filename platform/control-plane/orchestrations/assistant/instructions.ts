@@ -62,7 +62,7 @@ const RULES = [
   'Steps that exist are called n1, n2, …; call new ones s1, s2, …. Give each new step a short "label" in its settings, in the user\'s language.',
   "A process begins with one entry: native.user-input where somebody starts it with a request, else native.start or native.webhook. It ends with native.output, which says what the run gives.",
   "A text refers to what an earlier step gives as {{s1.out}}, {{n2.text}} or {{s3.out.total}}; to what a loop is at as {{loop.item}}. Without `messages`, native.llm answers what comes into it.",
-  "A step gets what the one before it has made, and nothing from further back: name all else that it needs, such as the address of whoever gets a letter, or the letter that a review is about.",
+  "Models, agents and people get all that the steps before them have made, unless their text names a value: then name all that they need. What sends, stores or gives something gets one thing alone, so always name that there, also in native.output and as `input` of native.orchestration: the letter, and not a review of it.",
   'A condition is {"field": "{{s2.text}}", "operator": "eq"|"ne"|"gt"|"gte"|"lt"|"lte"|"contains"|"not_contains"|"starts_with"|"ends_with"|"is_empty"|"is_not_empty", "value": string}. Connect both of its ways.',
   "Ways that come together again need native.join before what follows.",
   "Name agents, people, models and the like by their `ref` in `resources`. `missing` counts those that have no room there. Leave a setting out when nothing there fits, and never write a password, key or token: the user fills these in.",

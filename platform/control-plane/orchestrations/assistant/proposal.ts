@@ -14,6 +14,7 @@ import { referencedVariables } from "@corvane/client-sdk/orchestrations/governan
 import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { missingName } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
 import { portTypesCompatible } from "@corvane/client-sdk/orchestrations/portTypes.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
@@ -277,6 +278,16 @@ export function proposalOf(
     const config = { ...kept, ...Object.fromEntries(changes) };
     return [{ node, config: isSentElsewhere ? (withoutMasks(config) as ValueRecord) : config }];
   });
+
+  // By itself, a program would get what the step before it has made, which may be a review of the letter.
+  for (const { id, componentKey, config } of [
+    ...added,
+    ...changed.map((each) => ({ ...each.node, ...each })),
+  ]) {
+    const field = missingName(componentKey, config);
+    if (field !== undefined)
+      problems.push(`${names.get(id) ?? ""}.${field}: Name the value that it gives on, such as {{s2.text}}.`);
+  }
 
   const removedIds = remove.flatMap((name) => idOf(name) ?? []);
   const nodes = new Map([...graph.nodes, ...added].map((node) => [node.id, node]));

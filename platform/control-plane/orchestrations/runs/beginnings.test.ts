@@ -10,8 +10,8 @@ import { createFlows, graphOf, outputsOf, reached } from "./testing/flows.ts";
 
 /** Each in the language in which the request came. */
 const ABOUT = new Map([
-  ["in a comment", "任务: Fair"],
-  ["with words about a task", "Task: Fair"],
+  ["in a comment", "以上内容针对或依据的原文：\n\n任务: Fair"],
+  ["with words about a task", "What that is about, or was made from:\n\nTask: Fair"],
 ]);
 
 test("however a flow is started, and whatever it begins with, whoever it asks reads the request", async () => {

@@ -79,7 +79,7 @@ const stories: Readonly<Record<string, Story>> = {
       "Second?": ["a.txt", "c.txt"],
       "Sure?": ["a.txt", "c.txt: signed"],
       Invite: ["a.txt, c.txt: signed"],
-      "Book rooms": [""],
+      "Book rooms": ["a.txt, c.txt: signed"],
     },
     says: { Invite: /Signed/ },
   },
@@ -179,30 +179,36 @@ const stories: Readonly<Record<string, Story>> = {
     values: three,
     files: { Refuse: ["b.txt"], Mail: ["a.txt, c.txt, sorry.txt"] },
   },
-  "who sends what was approved gets it as it was corrected, and not what it was made from": {
-    flow: ({ approval, agent, ask }) => [
-      {
-        form,
-        write: agent("Write"),
-        ok: approval("Good?"),
-        send: agent("Send"),
-        print: ask(`Print ${ref("ok", "approved")}`),
-      },
-      [
-        ["form", "write"],
-        ["write", "ok"],
-        ["ok.approved", "send"],
-        ["ok.approved", "print"],
+  "who sends what was approved gets it as it was corrected, and below it what it was made from, and who names it that alone":
+    {
+      flow: ({ approval, agent, ask }) => [
+        {
+          form,
+          write: agent("Write"),
+          ok: approval("Good?"),
+          send: agent("Send"),
+          print: ask(`Print ${ref("ok", "approved")}`),
+        },
+        [
+          ["form", "write"],
+          ["write", "ok"],
+          ["ok.approved", "send"],
+          ["ok.approved", "print"],
+        ],
       ],
-    ],
-    answers: {
-      Write: { text: "Here it is", files: ["offer.txt"] },
-      "Good?": { text: "Cheaper", files: ["offer.txt: new"] },
-      Print: "Done",
+      answers: {
+        Write: { text: "Here it is", files: ["offer.txt"] },
+        "Good?": { text: "Cheaper", files: ["offer.txt: new"] },
+        Print: "Done",
+      },
+      values: { files: ["prices.txt"] },
+      files: {
+        "Good?": ["offer.txt, prices.txt"],
+        Send: ["offer.txt: new, prices.txt"],
+        Print: ["offer.txt: new"],
+      },
+      says: { Send: /Here it is\n\noffer\.txt\n\n.*Cheaper\n\n\S+：\n\n\S+: prices\.txt$/ },
     },
-    values: { files: ["prices.txt"] },
-    files: { "Good?": ["offer.txt, prices.txt"], Send: ["offer.txt: new"], Print: ["offer.txt: new"] },
-  },
   "behind a colleague's plain yes, others get what they have said it of": {
     flow: ({ model, agent, ask }) => [
       {
@@ -223,9 +229,8 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { Write: { text: letter, files: ["offer.txt"] }, "Good?": "Yes" },
     values: { files: ["prices.txt"], input: "We paid 200" },
-    files: { Send: ["offer.txt"], Print: ["offer.txt"] },
-    says: { Send: /Yes[^]*Dear Ann/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
-    hides: { Send: /200/, Print: /200/ },
+    files: { Send: ["offer.txt, prices.txt"], Print: ["offer.txt, prices.txt"] },
+    says: { Send: /Yes[^]*Dear Ann[^]*200/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
   },
   "whoever approves or pays an amount sees whose it is": {
     flow: ({ model, approval, agent }) => [
@@ -362,7 +367,7 @@ const stories: Readonly<Record<string, Story>> = {
     values: three,
     files: { Draft: ["b.txt"], Answer: ["b.txt"], File: ["b.txt"] },
   },
-  "whom a called flow asks gets no file that its caller wouldn't give them": {
+  "whoever works in a called flow gets all that led to its caller's step, too": {
     async flow({ publish, model, agent, ask }) {
       const inner = await publish({ begin: form, prepare: ask("Prepare"), order: agent("Order") }, [
         ["begin", "prepare"],
@@ -378,7 +383,7 @@ const stories: Readonly<Record<string, Story>> = {
     },
     answers: { "Who?": letter },
     values: { files: ["contract.txt"] },
-    files: { Prepare: [""], Order: ["contract.txt"] },
+    files: { Prepare: ["contract.txt"], Order: ["contract.txt"] },
   },
   "who pays the rest gets nothing of what was refused, though its sender was told": {
     flow: ({ approval, agent, ask }) => [
@@ -410,7 +415,7 @@ const stories: Readonly<Record<string, Story>> = {
       "Mail them": "Mailed",
       "Call them": "Called",
     },
-    says: { Pay: /Acme[^]*Cord[^]*Too dear/, Count: /\| Acme \| 40 \|\n\| Cord[^]*Too dear[^]*Called/ },
+    says: { Pay: /Acme[^]*Cord[^]*Too dear/, Count: /\| Acme \| 40 \|\n\| Cord[^]*Called[^]*Too dear/ },
     hides: { Pay: /Bolt/, Count: /Bolt/ },
   },
   "what is refused in one of two loops beside each other isn't in the other's list": {
@@ -474,7 +479,7 @@ const stories: Readonly<Record<string, Story>> = {
     values: three,
     files: { Look: ["a.txt, b.txt, c.txt"], Print: ["a.txt, b.txt: new, c.txt"] },
   },
-  "who corrects one of several files hands on all, and not what they were made from": {
+  "who corrects one of several files hands on all": {
     flow: ({ agent, ask }) => [
       { form, write: agent("Write"), correct: ask("Correct"), print: ask("Print") },
       [
@@ -487,7 +492,6 @@ const stories: Readonly<Record<string, Story>> = {
       Write: { text: "Ready", files: ["report.txt", "figures.txt"] },
       Correct: { text: "Page 2 was wrong", files: ["report.txt: new"] },
     },
-    values: { files: ["salaries.txt"] },
     files: { Print: ["figures.txt, report.txt: new"] },
   },
   "who pays amounts by hand reads of which invoices they are": {
@@ -500,9 +504,8 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { "How much?": "500" },
     values: { ...three, input: "Read the sums" },
-    files: { Pay: [""] },
-    says: { "How much?": /Read the sums/, Pay: /500\s+a\.txt\s+500\s+b\.txt\s+500\s+c\.txt/ },
-    hides: { Pay: /Read the sums/ },
+    files: { Pay: ["a.txt, b.txt, c.txt"] },
+    says: { "How much?": /Read the sums/, Pay: /500\s+.*a\.txt.*\s+500\s+.*b\.txt.*\s+500\s+.*c\.txt/ },
   },
   "who takes over from a failed step knows what there is to do, and a model works on that alone": {
     flow: ({ ask, model }) => [
@@ -553,10 +556,10 @@ const stories: Readonly<Record<string, Story>> = {
         ),
     },
     values: { input: "Farewell" },
-    says: { Send: /Dear Ann[^]*Thank you!$/ },
+    says: { Send: /^Send\n\n\S+: Dear Ann.*Thank you!\n\n/ },
     result: "Good: true",
   },
-  "a loop gives the answer that its last step is sure of, and not what that was found in": {
+  "behind a loop, there is the answer that its last step is sure of, beside what that was found in": {
     flow: ({ agent, model }) => [
       {
         form,
@@ -576,8 +579,7 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { Search: letter, Reply: JSON.stringify({ ok: true, why: "Page 2", answer: "At noon" }) },
     values: { input: "When is the farewell?" },
-    says: { Send: /At noon/ },
-    hides: { Send: /Dear Ann/ },
+    says: { Send: /\S+: Dear Ann[^]*\n\nLLM.*At noon/ },
   },
   "by what a model has sorted something, and why, the next one still has that": {
     flow: ({ model }) => [
@@ -664,7 +666,7 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { Write: letter, Check: "No mistakes", Draft: letter, Rate: "Too cold" },
     values: { input: "Farewell" },
-    says: { Send: /Dear Ann[^]*: No mistakes/, Finish: /Farewell[^]*Dear Ann[^]*Too cold/ },
+    says: { Send: /No mistakes[^]*Dear Ann/, Finish: /Farewell[^]*Dear Ann[^]*Too cold/ },
   },
   "steps that name the first version of a file work on the one that somebody has corrected, or compare them":
     {
@@ -770,10 +772,9 @@ const stories: Readonly<Record<string, Story>> = {
     answers: { "Translate into French": "Bonjour", "Translate into German": "Guten Tag", Print: "Yes" },
     values: { files: ["menu.txt"], input: "Good morning" },
     files: { Print: ["menu.txt", "menu.txt"] },
-    says: { "Translate into French": /"menu.txt"\n\nGood morning$/, Print: /French\n\nGood morning$/ },
-    hides: { File: /Good morning/ },
+    says: { "Translate into French": /"menu.txt"\n\nGood morning$/, Print: /French[^]*Good morning/ },
   },
-  "a loop gives what its only step improves, and not the result by which it ends; one over a list reads no hidden condition":
+  "a loop gives what its only step improves, and what others have written before the result by which it ends; one over a list reads no hidden condition":
     {
       flow: ({ agent, model }) => [
         {
@@ -810,8 +811,7 @@ const stories: Readonly<Record<string, Story>> = {
       answers: { Draft: "Good mornnig", Correct: "Good morning", Write: "A section", Rate: "OK" },
       values: { ...three, input: "Greet them" },
       files: { Sum: ["a.txt", "b.txt", "c.txt"] },
-      says: { Post: /^Post\n\nGood morning$/, Send: /A section[^]*A section/ },
-      hides: { Send: /OK/ },
+      says: { Post: /^Post\n\nGood morning\n\n/, Send: /^Send\n\n\S+ 2: .*A section.*A section/ },
     },
   "whoever goes on after another flow has said yes or no knows to what": {
     async flow({ publish, approval, model, agent, ask }) {
@@ -903,7 +903,7 @@ const stories: Readonly<Record<string, Story>> = {
       "Good?": ({ text }) => (text.includes("cheap") ? {} : refused),
     },
     values: { input: "a farewell" },
-    says: { Send: /Dear Ann[^]*Thank you!$/, Print: /cheap[^]*cheap/ },
+    says: { Send: /Dear Ann.*Thank you!\n\n/, Print: /cheap[^]*cheap/ },
     hides: { Print: /Too dear/ },
   },
   "behind a lookup, whoever goes on with what was found knows for what": {
@@ -931,7 +931,7 @@ const stories: Readonly<Record<string, Story>> = {
     },
     values: { input: "Who is in?" },
     says: { Answer: /actorId[^]*Who is in\?$/, "Call them": /actorId[^]*Cord/ },
-    hides: { "Call them": /Acme|Who is in/ },
+    hides: { "Call them": /Acme/ },
   },
   "what a model or a colleague says of a letter, however long, goes on with that, and what they write anew in its place":
     {
@@ -970,13 +970,13 @@ const stories: Readonly<Record<string, Story>> = {
         "Sum up the contract": cold.why,
       },
       values: { input: "Farewell", files: ["contract.txt"] },
-      files: { Translate: [""] },
+      files: { Translate: ["contract.txt"] },
       says: {
         "Good?": /Too cold[^]*Dear Ann/,
-        // Whoever sends a short message tells it from what that was made from.
-        Send: /^Send\n\nToo cold.*\n\n\S+：\n\nDear Ann.*$/,
+        // What a text is about stands below a heading.
+        Send: /^Send\n\nToo cold.*\n\n\S+：\n\nLLM: Dear Ann/,
         Revise: /Too cold[^]*Dear Ann/,
-        Post: /^Post\n\nDear Ann.*Thank you!$/,
+        Post: /^Post\n\nDear Ann.*Thank you!\n\n/,
       },
     },
   "whoever goes on with long remarks has what they are about, however these were asked for: a letter, a customer, a contract":
@@ -1043,7 +1043,7 @@ const stories: Readonly<Record<string, Story>> = {
           post: ["orchestration", inner],
           check: model("Check the spelling"),
           sure: approval("Sure?"),
-          mail: send(ref("sure", "approved")),
+          mail: send(ref("reply", "text")),
           rows: ["mock-data", { data: rows.slice(1) }],
           each: loop(ref("rows")),
           tell: within("each", model("Tell them")),

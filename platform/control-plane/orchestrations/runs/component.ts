@@ -71,6 +71,8 @@ export interface NodeContext {
   readonly literalTexts: readonly string[] | undefined;
   /** What of it stands like that in the flow's own form, where it was saved like its instructions. */
   readonly savedText: () => string;
+  /** What a step is called among all of its flow's. */
+  readonly nameOf: (nodeId: string) => string;
   readonly read: ReadReference;
   /** How a value stands in a text that no program reads. */
   readonly textFor: (audience: Audience, value: unknown, isAsTyped?: boolean) => string;

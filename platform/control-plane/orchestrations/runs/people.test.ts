@@ -179,7 +179,7 @@ test("what a flow asks is for its starter, those asked and administrators, also 
   check();
 });
 
-test("whoever approves gets what the flow was started with, and nobody else who has something to do", async () => {
+test("whoever approves or has something to do gets what the flow was started with, also behind a step that reads none of it", async () => {
   const { plane, scope, draw, start, view } = await setUp();
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const content = { fileName: "invoice.txt", mediaType: "text/plain", content: Buffer.from("48,000") };
@@ -205,8 +205,8 @@ test("whoever approves gets what the flow was started with, and nobody else who 
   const itemOf = (name: string) => records.get(caller, String(outputsOf(seen, name)?.["task_id"]));
   const [approval, other] = [itemOf("approve"), itemOf("tell")];
   const given = "From Acme, for May\n\namount: 1";
-  expect(approval.humanDecision?.prompt).toMatch(RegExp(`^Is the invoice right\\?[^]*${given}$`));
-  expect(other.description).not.toContain("Acme");
+  for (const text of [approval.humanDecision?.prompt, other.description])
+    expect(text).toMatch(RegExp(`^Is the invoice right\\?\n\nChecked\n\n[^]*${given}\n\ninvoice.txt$`));
   const first = graphOf({ begin: steps.begin, approve: steps.approve }, [["begin", "approve"]]);
   const { id: firstId } = await start(await draw(first), values);
   await reached(plane, firstId, "approve", "WAITING");
@@ -214,7 +214,7 @@ test("whoever approves gets what the flow was started with, and nobody else who 
   expect(askedFirst.description).toBe(`Is the invoice right?\n\n${given}`);
   expect(
     [approval, other].map((item) => records.files(caller, item).map(({ fileName }) => fileName)),
-  ).toEqual([["invoice.txt"], []]);
+  ).toEqual([["invoice.txt"], ["invoice.txt"]]);
 });
 
 test("an approval may take longer than a run, also in a called flow, whose refusal is that of its caller", async () => {
@@ -1019,10 +1019,10 @@ test("what models have sorted goes on once with their answers, behind several co
   const items = records.choices(caller, "", { page: 1, pageSize: 5 }).items;
   const given = items.map((item) => [item.description, records.files(caller, item).length] as const);
   const heading = "以上内容针对或依据的原文：";
-  // The form's file is for whoever the form itself leads to.
+  const start = "用户输入: Two tents\n\nTown: Oslo";
   expect(Object.fromEntries(given)).toEqual({
-    [`Answer it\n\nUrgent\n\n${heading}\n\nOrder\n\nTwo tents\n\nTown: Oslo`]: 0,
-    [`File it\n\nUrgent\n\nTwo tents\n\nTown: Oslo\n\n${heading}\n\nOrder`]: 1,
+    [`Answer it\n\nUrgent\n\n${heading}\n\nLLM: Order\n\n${start}\n\nprices.txt`]: 1,
+    [`File it\n\nLLM 2: Urgent\n\n${start}\n\n${heading}\n\nLLM: Order`]: 1,
   });
   const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
   expect(said?.outputs["text"]).toBe("Urgent");
@@ -1580,7 +1580,7 @@ test("whom a called flow asks reads what another one has said, and its approver'
   await mine.decideWorkItemHumanDecision(taskId, String(version), decision, accessToken);
   await settled(plane, id);
   const asked = plane.sql.all`SELECT record ->> 'description' AS text FROM work_items WHERE id <> ${taskId}`;
-  expect(asked).toEqual([{ text: expect.stringMatching(/^Book it\n\nBy bus\n\n[^\n{]+: Fine$/) }]);
+  expect(asked).toEqual([{ text: expect.stringMatching(/^Book it\n\nBy bus\n\n[^\n{]+\n\n[^\n{]+: Fine$/) }]);
 });
 
 test("a flow without a form gets the files that come with its text, and so does who is asked first", async () => {

@@ -64,7 +64,6 @@ test("what people type into forms, tasks and approvals reads as they have typed 
   const decision = { decision: "APPROVED", comment: "But\tnot\n\t_x_" } as const;
   await mine.decideWorkItemHumanDecision(approval.id, String(approval.version), decision, scope.accessToken);
 
-  // More than a word says itself what it is about.
   const days = ", but only on a Monday, a Wednesday or a Friday";
   const question = await asked(id, "ask");
   expect(question.description).toBe(`*Fine* of \n\n${salesTable}`);
@@ -74,7 +73,12 @@ test("what people type into forms, tasks and approvals reads as they have typed 
 
   await reached(plane, id, "call", "WAITING");
   const inner = await asked(String(outputsOf(await view(id), "call")?.["run_id"]), "inner");
-  expect(inner.description).toBe(`Book\n\n| Bus | Train |\n| --- | --- |\n|  | 5 \\<b>${days} |`);
+  const trains = `| Bus | Train |\n| --- | --- |\n|  | 5 \\<b>${days} |`;
+  const remark = "| But | not |\n| --- | --- |\n|  | \\_x\\_ |";
+  expect(inner.description?.startsWith(`Book\n\n${trains}\n\n`)).toBe(true);
+  expect(
+    inner.description?.endsWith(`For \\*all\\*\n\nSales:\n\n${salesTable}\n\n审批意见:\n\n${remark}`),
+  ).toBe(true);
   await answer(inner.id, "Seat\tCar\n\t*9*");
   await settled(plane, id);
   expect(outputsOf(await view(id), "call")?.["out"]).toMatchObject({ text: "Seat\tCar\n\t*9*" });

@@ -110,7 +110,7 @@ test.each([
   expect(missingFields(result, { type: "object", required: ["sum"] })).toHaveLength(count);
 });
 
-test("a model gets what the files say that its prompt names, or that come with the form", async () => {
+test("a model gets what the files say that its prompt names, or that came with the form, also behind other models", async () => {
   const { plane, client, scope } = await startTestWorkspace();
   const model = await startModel(
     ["A", "B", "C", "D", "E", "F", "G", "H", "I"].map((content) => answer({ content })),
@@ -143,7 +143,7 @@ test("a model gets what the files say that its prompt names, or that come with t
   expect((await run("plan.txt", "text/plain", Buffer.from("Tea at five")))?.omissions).toBeUndefined();
   expect(model.requests.map((request) => JSON.stringify(request).includes("Tea at five"))).toEqual([
     true,
-    false,
+    true,
     true,
   ]);
   const remark = "/Annots[<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(Not five)>>]";
@@ -211,7 +211,9 @@ test.each([
     }
     await settled(plane, id);
     const told = expect.stringMatching(/Tea at five.*Sum it up.*Here it is.*As agreed/);
-    expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told, told]);
+    // What the first model has said comes before what that was made from.
+    const toldLater = expect.stringMatching(/Sum it up\\n\\n[ABCD]\\n.*Here it is.*As agreed.*Tea at five/);
+    expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told, toldLater]);
     expect(filesOfResult(plane, requireRun(plane, scope, id))).toEqual([file.id]);
   },
 );

@@ -2,6 +2,7 @@ import type { ConfigurationField } from "@corvane/client-sdk/orchestrations/comp
 import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { holds } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { orchestrationFieldOptions } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
+import { unnamedInput } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { useState, type ReactNode } from "react";
@@ -79,13 +80,16 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
 
 /** A text of a configuration; references can be put into it, unless it is a secret. */
 export function ConfigurationTextFieldInput({ field, action, ...rest }: SettingProps) {
-  const { values, set, disabled } = useInspector();
+  const t = useTranslate();
+  const { node, values, set, disabled } = useInspector();
   const { fieldLabel } = useSettingLabels();
   const [menuRequest, setMenuRequest] = useState(0);
   const value = values[field];
+  const given = unnamedInput(node.componentKey, field, value);
   return (
     <SettingRow
       field={field}
+      description={given && t(`orchestration.inspector.gets.${given}`)}
       aside={
         <span className="flex items-center">
           {action}
