@@ -145,7 +145,7 @@ interface WrittenDocument {
 
 /** What the file has otherwise than its writer may expect. */
 const AS_WRITTEN: readonly (readonly [RegExp, string])[] = [
-  [/!\[[^\]]*\]\(/, " Its pictures are left out."],
+  [/!\[[^\]]*\]\(/, " Its pictures are left out: run_script's docx can have them."],
   [/^ {0,3}<(?:ol|table|ul)\b/im, " HTML tables and lists stand there as text: write them in Markdown."],
   [/\\(?:d?frac|sqrt|times)\b/, " LaTeX stands there as text: write formulas with signs such as x² and √."],
 ];

@@ -3,6 +3,11 @@
  * know these by heart.
  */
 export const ADAPTATIONS = {
+  docx: String.raw`{
+    const { Packer, patchDocument } = docx;
+    Packer.toBuffer = async (...given) => new Uint8Array(await Packer.toArrayBuffer(...given));
+    docx.patchDocument = (settings) => patchDocument({ ...settings, outputType: "uint8array" });
+  }`,
   pdf: String.raw`{
     const { EncryptedPDFError, PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
     // Banks and offices lock what they send against changes. Read as it is, its pages would come out empty.

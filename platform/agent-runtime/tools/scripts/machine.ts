@@ -29,6 +29,7 @@ interface Library {
 }
 
 const LIBRARIES: Readonly<Record<string, Library>> = {
+  docx: { files: () => [fileOf("docx", "index.iife.js")], adaptation: ADAPTATIONS.docx },
   pdf: {
     files: () => [fileOf("@cantoo/pdf-lib", "../dist/pdf-lib.min.js")],
     adaptation: ADAPTATIONS.pdf,

@@ -6,7 +6,9 @@ import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { createCanvas } from "@napi-rs/canvas";
+import { Document, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
+import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { askedText, startConversation } from "../../testing/conversation.ts";
 
@@ -272,6 +274,32 @@ test("a PDF that is locked against changes is joined with all that is on its pag
     "all.pdf is written.",
     expect.stringContaining("Balance"),
   ]);
+});
+
+test("a script fills in a letter for each of many people, with a picture, and the letter keeps its looks", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const { ImageRun, PatchType, TextRun, patchDocument } = docx, data = files["letter.docx"];
+       const sign = new ImageRun({ type: "jpg", data: await jpeg(files["sign.png"]), transformation: { width: 40, height: 20 } });
+       const place = (part) => ({ type: PatchType.PARAGRAPH, children: [part] });
+       for (const name of ["Müller", "李雷"])
+         out[name + ".docx"] = await patchDocument({ data, patches: { name: place(new TextRun(name)), sign: place(sign) } });`,
+      "letter.docx",
+      "sign.png",
+    ),
+    "Done.",
+  ]);
+  const [bold, text] = [new TextRun({ text: "Dear {{na", bold: true }), new TextRun("me}}, {{sign}}")];
+  const letter = new Document({ sections: [{ children: [new Paragraph({ children: [bold, text] })] }] });
+  await writeFile(path.join(cwd, "letter.docx"), await Packer.toBuffer(letter));
+  await writeFile(path.join(cwd, "sign.png"), await createCanvas(40, 20).encode("png"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual(["Müller.docx is written.\n李雷.docx is written."]);
+  const { "word/document.xml": xml = new Uint8Array(), ...parts } = unzipSync(
+    await readFile(path.join(cwd, "李雷.docx")),
+  );
+  expect(strFromU8(xml)).toMatch(/<w:b\/>[^]*>Dear <[^]*>李雷<[^]*>, <[^]*<w:drawing>/);
+  expect(Object.keys(parts)).toContainEqual(expect.stringMatching(/^word\/media\/.*\.jpg$/));
 });
 
 test("a script reads what many invoices say at once, and is told which one it can't read", async () => {

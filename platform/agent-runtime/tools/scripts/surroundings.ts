@@ -17,6 +17,7 @@ const revised = new WeakMap();
 const libraries = {
   pdf: () => PDFLib,
   Slides: () => PptxGenJS,
+  docx: () => docx,
   xlsx: () => XLSX,
   zip: () => fflate,
 };
@@ -24,6 +25,8 @@ for (const [name, get] of Object.entries(libraries))
   Object.defineProperty(globalThis, name, {
     configurable: true,
     get() {
+      // Some call themselves so.
+      delete globalThis[name];
       load(name);
       Object.defineProperty(globalThis, name, { value: get() });
       return globalThis[name];
