@@ -71,7 +71,6 @@ export function createAgentsContext(options: AgentsServiceOptions) {
   const { identity } = options;
   const ownerScope = workspaceScope(identity, {
     denied: "DESKTOP_AGENT_WORKSPACE_SCOPE_DENIED",
-    followsOwner: true,
   });
 
   /** A page acts in the current workspace, on the remembered authorization; a workbench call in its owner's. */

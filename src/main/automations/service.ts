@@ -62,7 +62,6 @@ export class DesktopAutopilotsService {
     const rules = {
       invalid: "DESKTOP_AUTOPILOT_ID_INVALID",
       denied: "DESKTOP_AUTOPILOT_WORKSPACE_SCOPE_DENIED",
-      followsOwner: true,
     };
     const scopeOf = workspaceScope(setup.identity, rules, setup.workspaceClient);
     this.#scope = async (workspaceId) => startingHere(await scopeOf(workspaceId), setup.executionOrigin);

@@ -84,7 +84,6 @@ export function createGroupChatContext(options: GroupChatServiceOptions) {
   const rules = {
     invalid: groupChatCode("WORKSPACE_INVALID"),
     denied: groupChatCode("WORKSPACE_SCOPE_DENIED"),
-    followsOwner: true,
   };
   const scopeOf = workspaceScope(options.identity, rules, client);
 

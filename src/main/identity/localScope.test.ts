@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testDesktops } from "./auth/testing/desktops.ts";
 import { localScope } from "./localScope.ts";
+import { runWithWorkbenchAccess, workbenchAccessOf } from "./ownerAccess.ts";
 import { workspaceScope } from "./workspaceScope.ts";
 
 test("what this computer stores opens while nothing answers, for the same login only", async () => {
@@ -38,4 +39,20 @@ test("long work goes on with a renewed token, in its own login only", async () =
   expect(renewed.bearer).not.toBe(scope.bearer);
   await desktop.saveSession(signIn("ada@example.com"));
   await expect(scope.renew()).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+});
+
+test("an agent's work goes on in its workspace, and in no other, after its user has left that", async () => {
+  const { signedIn } = await testDesktops();
+  const desktop = await signedIn("ada@example.com");
+  const create = async (slug: string) => {
+    const state = await desktop.createWorkspace({ name: slug, slug, workItemPrefix: "WI" });
+    return (state as SignedInState).currentWorkspaceId ?? "";
+  };
+  const scopeOf = workspaceScope(desktop, { denied: "DENIED" });
+  const first = await create("first");
+  const work = workbenchAccessOf(await scopeOf(first));
+  const second = await create("second");
+  await expect(scopeOf(first)).rejects.toThrow("DENIED");
+  expect(await runWithWorkbenchAccess(work, () => scopeOf(first))).toMatchObject({ workspaceId: first });
+  await expect(runWithWorkbenchAccess(work, () => scopeOf(second))).rejects.toThrow("DENIED");
 });

@@ -37,8 +37,6 @@ export interface WorkspaceScopeRules {
   readonly changed?: string;
   /** The code while nobody is signed in; "DESKTOP_AUTH_REQUIRED" by default. */
   readonly signedOut?: string;
-  /** Work bound to a workbench owner may go on in that owner's workspace after the user has switched. */
-  readonly followsOwner?: boolean;
   /** For work in the background, which goes on in all of the user's workspaces. */
   readonly isForAll?: boolean;
 }
@@ -54,20 +52,18 @@ export function requireWorkspaceId(workspaceId: string, { invalid }: WorkspaceSc
 export function requireWorkspace(
   state: DesktopAuthState,
   workspaceId: string,
-  { denied, signedOut = "DESKTOP_AUTH_REQUIRED", followsOwner, isForAll }: WorkspaceScopeRules,
+  { denied, signedOut = "DESKTOP_AUTH_REQUIRED", isForAll }: WorkspaceScopeRules,
 ): { readonly state: SignedInState; readonly workspace: SignedInWorkspace } {
   if (!state.authenticated) throw new Error(signedOut);
   const workspace = state.workspaces.find(({ id }) => id === workspaceId);
-  const allowed =
-    isForAll ||
-    (followsOwner ? canUseWorkbenchWorkspace(state, workspaceId) : workspaceId === state.currentWorkspaceId);
-  if (!workspace || !allowed) throw new Error(denied);
+  if (!workspace || !(isForAll || canUseWorkbenchWorkspace(state, workspaceId))) throw new Error(denied);
   return { state, workspace };
 }
 
 /**
- * The check that every workspace service starts with: a valid id, signed in ("DESKTOP_AUTH_REQUIRED"),
- * and the current workspace. With a client, the scope's `api` fills in tenant, workspace and token.
+ * The check that every workspace service starts with: a valid id, signed in ("DESKTOP_AUTH_REQUIRED"), and
+ * the current workspace, or for an agent's work the one in which that has begun: it goes on there after its
+ * user has left. With a client, the scope's `api` fills in tenant, workspace and token.
  *
  *     const scopeOf = workspaceScope(identity, { invalid: "NOTE_ID_INVALID", denied: "NOTE_SCOPE_DENIED" }, client);
  *     const { api } = await scopeOf(workspaceId);

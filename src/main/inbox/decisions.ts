@@ -9,7 +9,7 @@ export function notificationDecisions(
   client: ControlPlaneClient,
   identity: ScopeIdentity,
 ): WorkbenchNotificationPort {
-  const scopeOf = workspaceScope(identity, { denied: "WORKBENCH_IDENTITY_CHANGED", followsOwner: true });
+  const scopeOf = workspaceScope(identity, { denied: "WORKBENCH_IDENTITY_CHANGED" });
   return {
     async evaluate(workspaceId, owner, request) {
       const scope = await scopeOf(workspaceId);

@@ -29,7 +29,6 @@ const MAX_PATH_LENGTH = 4096;
 export const WIKI_SCOPE: WorkspaceScopeRules = {
   invalid: "DESKTOP_PERSONAL_WIKI_ID_INVALID",
   denied: SCOPE_DENIED,
-  followsOwner: true,
 };
 
 /** A registered folder, for the member who may use it now. */

@@ -9,7 +9,6 @@ import { safeDesktopApplicationUrl, type DesktopApplicationEndpoints } from "../
 export const SETTINGS_SCOPE: WorkspaceScopeRules = {
   invalid: "DESKTOP_REPOSITORY_WORKSPACE_INVALID",
   denied: "DESKTOP_REPOSITORY_WORKSPACE_SCOPE_DENIED",
-  followsOwner: true,
 };
 
 /** What the host supplies for flows that leave the application. */

@@ -9,7 +9,7 @@ export interface SkillServiceScope extends WorkspaceScope {
   readonly locale: string;
 }
 
-/** Every skills operation works on the current workspace only. `bearer` replaces the session's token. */
+/** `bearer` replaces the session's token. */
 export function skillScope(identity: ScopeIdentity) {
   const scopeOf = workspaceScope(identity, {
     invalid: ID_INVALID,

@@ -36,7 +36,6 @@ export const workItemScope = (identity: ScopeIdentity) =>
   workspaceScope(identity, {
     invalid: ID_INVALID,
     denied: "DESKTOP_WORK_ITEMS_WORKSPACE_SCOPE_DENIED",
-    followsOwner: true,
   });
 
 export function createWorkItemsCore(collaborators: WorkItemCollaborators): WorkItemsCore {

@@ -354,11 +354,17 @@ test("an answer that can't be delivered arrives later, beside those to later mes
   await delivered();
 });
 
-test("an answer arrives once though its sender has gone to another workspace", async () => {
-  const { ada, answers, list, say, delivered } = await start();
+test("an answer arrives once though its sender has gone to another workspace and lost the connection", async () => {
+  const { ada, owner, answers, list, say, delivered } = await start();
   await say("one");
   const prompt = await ada.prompts.next();
   ada.identity.isAway = true;
+  const { fetch } = owner.network;
+  let losses = 2;
+  owner.network.fetch = (url, init) =>
+    init?.method === "PUT" && updates.test(url) && losses-- > 0
+      ? Promise.reject(new TypeError("fetch failed"))
+      : fetch(url, init);
   prompt.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
   prompt.end();
   await delivered();

@@ -82,8 +82,9 @@ export class TurnPublisher {
 
   /** An answer that can't be delivered now is delivered later. */
   async #mayRepeat(binding: MessageExecutionBinding, failure: unknown): Promise<boolean> {
-    // When the owner returns, everything that is open is published again.
-    if (!(await this.#setup.isCurrent(binding.owner))) return false;
+    // When the owner returns, everything that is open is published again. Elsewhere, they may lose the connection, too.
+    const isLost = isNetworkConnectionFailure(failure);
+    if (!isLost && !(await this.#setup.isCurrent(binding.owner))) return false;
     binding.deliveryError = codeOf(failure);
     if (isRefused(failure)) {
       // The room is gone, or its sender has left it: nobody there waits for the answer.
@@ -94,8 +95,7 @@ export class TurnPublisher {
       if (!binding.ended) await this.#setup.host.stop(binding.sessionId).catch(() => undefined);
       return false;
     }
-    if (!isNetworkConnectionFailure(failure))
-      this.#setup.report("MESSAGE_WORKBENCH_DELIVERY_FAILED", failure);
+    if (!isLost) this.#setup.report("MESSAGE_WORKBENCH_DELIVERY_FAILED", failure);
     await this.#journal.save(binding);
     return true;
   }
