@@ -25,7 +25,7 @@ export type StoredPromptAttachment = Pick<
 /** The user has saved their own file anew since. */
 export interface OutdatedAttachment {
   readonly name: string;
-  /** The new version lies in the working directory. */
+  /** The new version lies in the working directory, and files aren't redacted: agents read it there as it is. */
   readonly isInFolder: boolean;
 }
 
@@ -66,6 +66,7 @@ export interface WorkbenchAttachmentPort {
     cwd: string,
     attachments: readonly GivenCopy[],
     reader: string,
+    desensitizationEnabled?: boolean,
   ): Promise<readonly OutdatedAttachment[]>;
   /** Admits the attachments of a stored prompt again, so that they can be resolved. */
   restore(cwd: string, attachments: readonly StoredPromptAttachment[]): Promise<void>;

@@ -117,7 +117,7 @@ async function outdatedCopies(
   { session }: WorkbenchResidentSession,
   { attachments, directory, delegates, executionLocation }: Submission,
 ): Promise<string | undefined> {
-  const { history } = await records.require(session.id);
+  const { history, head } = await records.require(session.id);
   const ids = new Set(attachments.map(({ id }) => id));
   const earlier = history
     .filter(({ kind }) => kind === "user-message")
@@ -131,7 +131,8 @@ async function outdatedCopies(
   const reader = [...delegates.map(({ id }) => id), summaries].join();
   async function tell(heading: string, copies: readonly GivenCopy[]): Promise<string | undefined> {
     if (copies.length === 0) return undefined;
-    const outdated = (await ports.attachmentPort?.outdated(directory, copies, reader).catch(() => [])) ?? [];
+    const found = ports.attachmentPort?.outdated(directory, copies, reader, head.desensitizationEnabled);
+    const outdated = (await found?.catch(() => [])) ?? [];
     if (outdated.length === 0) return undefined;
     return [
       heading,

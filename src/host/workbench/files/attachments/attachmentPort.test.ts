@@ -236,6 +236,13 @@ test("of files that were saved anew since they were attached, each version is na
   expect(await find(false, start().attachments)).toEqual([{ name: "prices.csv", isInFolder: false }]);
   copies.push(...(await attachments.pick(cwd)));
   expect(await find(false, start().attachments)).toEqual([]);
+  // Where files are redacted, no agent is led to one that isn't.
+  turnRedactionOn();
+  await save("Ann Miller");
+  expect(await find(true)).toEqual([
+    { name: "prices.csv", isInFolder: false },
+    { name: "plan.md", isInFolder: false },
+  ]);
 });
 
 test("an agent in the cloud learns once that the user has changed the copy of what it has sent", async () => {

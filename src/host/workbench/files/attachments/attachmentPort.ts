@@ -112,6 +112,10 @@ function describe({ id, mediaType, name, size, cwd, path: copy, relativePath }: 
   return present({ id, mediaType, name, size, path: relativeSlashPath(cwd, copy), relativePath });
 }
 
+/** Agents aren't led to the user's own files, then. */
+const isRedacting = async (enabled: boolean | undefined): Promise<boolean> =>
+  enabled === true || (await desensitizationRequiresOriginals(undefined, enabled));
+
 async function hasSameContent(
   one: ResolvedWorkbenchResource,
   other: ResolvedWorkbenchResource,
@@ -273,18 +277,15 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     const batch = new Map((await prepare(held, desensitizationEnabled)).map((entry) => [entry.id, entry]));
 
     const resolved: ResolvedWorkbenchAttachment[] = [];
-    let isRedacting: boolean | undefined;
+    let hidesSources: boolean | undefined;
     for (const id of ids) {
       let attachment = this.#requireSelected(root, id);
       if (!(await isDirectCopy(attachment.path, attachment.size))) throw attachmentUnavailable();
       const entry = batch.get(id);
       if (entry) attachment = await this.#replaceCopy(attachment, entry, entry.prepared);
       const source = await this.#sourceIn(root, attachment.path);
-      if (source !== undefined)
-        isRedacting ??=
-          desensitizationEnabled === true ||
-          (await desensitizationRequiresOriginals(undefined, desensitizationEnabled));
-      const sourceUri = source === undefined || isRedacting ? undefined : pathToFileURL(source).href;
+      if (source !== undefined) hidesSources ??= await isRedacting(desensitizationEnabled);
+      const sourceUri = source === undefined || hidesSources ? undefined : pathToFileURL(source).href;
       resolved.push(
         present({ ...describe(attachment), uri: pathToFileURL(attachment.path).href, sourceUri }),
       );
@@ -370,9 +371,12 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     }
   }
 
-  async outdated(...[cwd, attachments, reader]: Parameters<WorkbenchAttachmentPort["outdated"]>) {
+  async outdated(...[cwd, attachments, reader, enabled]: Parameters<WorkbenchAttachmentPort["outdated"]>) {
     const copiedAt = new Map(Array.from(this.#selected.values(), (each) => [each.path, each.copiedAt]));
-    return this.#outdated.find(await realpath(cwd), attachments, reader, (copy) => copiedAt.get(copy));
+    const root = await realpath(cwd);
+    const found = await this.#outdated.find(root, attachments, reader, (copy) => copiedAt.get(copy));
+    if (!found.some(({ isInFolder }) => isInFolder) || !(await isRedacting(enabled))) return found;
+    return found.map((each) => ({ ...each, isInFolder: false }));
   }
 
   async #originOf(copy: string): Promise<string | undefined> {
