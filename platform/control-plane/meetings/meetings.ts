@@ -19,9 +19,10 @@ import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts"
 import { pageByNumber, parseCount } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { hasRole } from "../workspaces/membership.ts";
-import { MinutesWriter, minutesWriter } from "./analysis/minutes.ts";
+import { MinutesWriter, minutesWriter, previewOf } from "./analysis/minutes.ts";
 import { ask, findMinutes, questionsOf, runningAnswers } from "./analysis/questions.ts";
 import { transcriptions } from "./analysis/services.ts";
+import { nameSpeaker } from "./analysis/speakers.ts";
 import { Transcriber } from "./analysis/transcriber.ts";
 import {
   DOCUMENTS_PATH,
@@ -38,6 +39,7 @@ import { playMeeting } from "./recording/playback.ts";
 import { MeetingSounds, soundFolder } from "./recording/sound.ts";
 import { isOwnMeeting, meetingMinutes } from "./services.ts";
 import {
+  announceMeeting,
   createMeeting,
   findMeeting,
   getMeeting,
@@ -314,9 +316,11 @@ export const meetings = controlPlaneModule({
       readTranscript(plane, getMeeting(plane, caller, id), after, limit),
     nameMeetingSpeakerV2(caller, _tenant, _workspace, id, speakerId, { label }) {
       plane.transaction(() => {
-        updateMeeting(plane, caller, id, {}, { kind: "transcript.changed" });
-        plane.sql.run`UPDATE meeting_utterances SET data = json_set(data, '$.speakerLabel', ${label})
-          WHERE meeting_id = ${id} AND data ->> '$.speakerId' = ${speakerId}`;
+        const { resultVersion } = getMeeting(plane, caller, id);
+        nameSpeaker(plane, id, speakerId, label);
+        const minutes = findMinutes(plane, id);
+        const named = minutes && { resultVersion: resultVersion + 1, previewText: previewOf(minutes) };
+        announceMeeting(plane, updateMeeting(plane, caller, id, named ?? {}), "transcript.changed");
       });
     },
     getMeetingMinutesV2: (caller, _tenant, _workspace, id) =>

@@ -3,12 +3,12 @@ import { actAs } from "../../executions/queue.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startProviderServer, TEST_PROVIDER_KEY } from "../../models/testing/providerServer.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
-import { createMeeting, getMeeting } from "../store.ts";
+import { createMeeting, getMeeting, utterancesOf } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
 import { ask, findMinutes, questionsOf } from "./questions.ts";
 
 async function startMeeting(texts: readonly string[]) {
-  const { plane, scope } = await startTestWorkspace();
+  const { plane, scope, client } = await startTestWorkspace();
   const provider = await startProviderServer();
   onTestFinished(() => provider[Symbol.dispose]());
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["swift"], apiKey: TEST_PROVIDER_KEY });
@@ -42,7 +42,12 @@ async function startMeeting(texts: readonly string[]) {
       .poll(() => questionsOf(plane, meeting.id).find((asked) => asked.id === id)?.state)
       .toBe("ANSWERED");
   };
-  return { provider, untilWritten, answer, minutes: () => findMinutes(plane, meeting.id) };
+  const { tenantId, workspaceId, accessToken } = scope;
+  const name = async (line: number, label: string) => {
+    const { speakerId = "" } = utterancesOf(plane, meeting.id)[line - 1] ?? {};
+    await client.nameMeetingSpeakerV2(tenantId, workspaceId, meeting.id, speakerId, { label }, accessToken);
+  };
+  return { provider, untilWritten, answer, name, minutes: () => findMinutes(plane, meeting.id) };
 }
 
 const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
@@ -95,6 +100,29 @@ test("what is taken back later in a long meeting is missing from its minutes, an
   await untilWritten();
   expect(known).toEqual([[], ["Okoro", "Chairs", "Lamp"], ["Lamp", "Miller"]]);
   expect(minutes()).toMatchObject({ decisions: [{ text: "Miller" }], tasks: [{ text: "Lamp" }] });
+});
+
+test("who names a speaker finds that name in the minutes, but nobody else's changed", async () => {
+  const { provider, untilWritten, minutes, name } = await startMeeting([
+    "Is Ann ill?",
+    "Yes. I call Li.",
+    "Bye",
+  ]);
+  const speakers = ["Ann", "Speaker 1", "Speaker 10"].map((each, index) => ({ line: index + 1, name: each }));
+  const summary = "Ann is ill. Speaker 1 calls Li, Speaker 10 doesn't.";
+  provider.answer = () =>
+    JSON.stringify({ ...part, speakers, summary, tasks: [{ text: "Call Li", owner: "Speaker 1" }] });
+  await untilWritten();
+  for (const [line, label] of [
+    [1, "Eva"],
+    [2, "Speaker 10"],
+    [2, "Ben"],
+  ] as const)
+    await name(line, label);
+  expect(minutes()).toMatchObject({
+    summary: "Ann is ill. Ben calls Li, Speaker 10 doesn't.",
+    tasks: [{ owner: "Ben" }],
+  });
 });
 
 test("a model with little room writes minutes though much was agreed in a long meeting", async () => {

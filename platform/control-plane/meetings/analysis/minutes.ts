@@ -314,7 +314,7 @@ export class MinutesWriter {
         minutesState: "READY",
         minutesFailure: null,
         resultVersion: minutes.resultVersion,
-        previewText: summary.slice(0, PREVIEW_LENGTH).toWellFormed(),
+        previewText: previewOf(minutes),
         previewKind: "SUMMARY",
         ...(!isTitled && title.trim() !== "" && { title: title.trim().slice(0, 200).toWellFormed() }),
       });
@@ -323,6 +323,9 @@ export class MinutesWriter {
     });
   }
 }
+
+export const previewOf = ({ summary }: MeetingMinutes): string =>
+  summary.slice(0, PREVIEW_LENGTH).toWellFormed();
 
 /** Who spoke is told by the lines where another person begins. */
 function* spokenBy(

@@ -10,6 +10,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { serviceKey } from "../../services.ts";
 import { announceMeeting, getMeeting, notesOf, utterancesOf, type StoredMeeting } from "../store.ts";
 import { callerFor } from "./owner.ts";
+import { readWithNames } from "./speakers.ts";
 
 const answerSchema = z.lazy(() =>
   z.object({
@@ -24,9 +25,9 @@ const MAX_PASSAGES = 6;
 const MAX_FOLLOWING_PASSAGES = 3;
 const MAX_ASKED_BEFORE = 3;
 
-export const findMinutes = ({ sql }: ControlPlane, meetingId: string): MeetingMinutes | undefined => {
-  const row = sql.get`SELECT data FROM meeting_minutes WHERE meeting_id = ${meetingId}`;
-  return row && (JSON.parse(row["data"] as string) as MeetingMinutes);
+export const findMinutes = (plane: ControlPlane, meetingId: string): MeetingMinutes | undefined => {
+  const row = plane.sql.get`SELECT data FROM meeting_minutes WHERE meeting_id = ${meetingId}`;
+  return row && (readWithNames(plane, meetingId, row["data"] as string) as MeetingMinutes);
 };
 
 /** Answers that are being written, by the questions' ids. */
