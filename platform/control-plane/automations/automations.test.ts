@@ -457,7 +457,17 @@ test("an agent that has waited begins as it is set by then, and still asks nobod
   const configuration = { ...change.configuration, model: "newer" };
   await client.updateAgentV1(...own, workerId, `"${version}"`, { ...change, configuration }, newToken());
   const [runtime] = plane.service(runtimeRegistry).list(own[1]);
+  const prices = {
+    name: "Prices",
+    transport: "STDIO",
+    command: "prices",
+    arguments: [],
+    environmentReferences: {},
+    timeoutMs: 5000,
+  } as const;
+  await client.createMcpConnectorV1(...own, workerId, prices, newToken());
   const { claimed } = plane.transaction(() => ({ claimed: claimNext(plane, runtime as never) }));
+  expect(claimed?.mcpServers).toMatchObject([{ name: "Prices" }]);
   expect(claimed?.instructions.startsWith(`A pallet costs 120.\n\n${UNATTENDED_RUN}`)).toBe(true);
   expect(claimed?.model?.model).toBe("newer");
 });

@@ -66,7 +66,10 @@ function enqueue(
           },
           inputFileIds: invocation.attachmentIds,
         }
-      : { worker: { ...worker, skillIds: [...skillIds] }, workItemId: request.workItemId }),
+      : {
+          worker: { ...worker, skillIds: [...skillIds], hasChosenSkills: true },
+          workItemId: request.workItemId,
+        }),
     prompt,
     userText: invocation?.userText ?? "",
     isReadByOthers: invocation?.isReadByOthers,

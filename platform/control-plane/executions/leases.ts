@@ -156,7 +156,7 @@ const describeResults = (plane: ControlPlane, before: readonly ExecutionRecord[]
 function workerNow(plane: ControlPlane, record: ExecutionRecord, asked: WorkerProfile): WorkerProfile {
   const settings = plane.service(executionWorkers).settings(record);
   if (!settings) return asked;
-  const worker = { ...asked, ...settings };
+  const worker = { ...asked, ...settings, ...(asked.hasChosenSkills && { skillIds: asked.skillIds }) };
   return asked.instructions.endsWith(UNATTENDED_RUN) ? unattended(worker) : worker;
 }
 

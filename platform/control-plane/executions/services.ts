@@ -56,6 +56,8 @@ export interface WorkerProfile {
   readonly approvalPolicy?: ExecutionAssignment["approvalPolicy"];
   /** For `executionResources` to resolve. */
   readonly skillIds?: readonly string[];
+  /** Whoever has asked has chosen them, so that none come to them. */
+  readonly hasChosenSkills?: boolean;
   readonly mcpServerIds?: readonly string[];
   /** Those that an orchestration gives it for one step, with the only tools that it may use there. */
   readonly stepServers?: readonly StepServer[];
@@ -366,9 +368,7 @@ export interface ExecutionWorkers {
    * How the worker is set by now, as far as the execution goes by that; undefined if it is no agent of the workspace, such
    * as an automation's own model.
    */
-  settings(
-    execution: ExecutionRecord,
-  ): Pick<WorkerProfile, "instructions" | "model" | "reasoningEffort"> | undefined;
+  settings(execution: ExecutionRecord): Omit<WorkerProfile, "id" | "name" | "kind" | "version"> | undefined;
   /** A model judges what the digital employee says before anybody reads that. */
   isJudged(execution: ExecutionRecord): boolean;
   /** Whether people may read it. Takes time only where a model judges, and throws where that can't. */

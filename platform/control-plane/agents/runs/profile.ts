@@ -34,6 +34,16 @@ export function ownModelOf(plane: ControlPlane, member: Member, worker: Worker) 
   };
 }
 
+/** What it works with. */
+export function equipmentOf(plane: ControlPlane, worker: Worker) {
+  const { toolServerReferences, environmentReferences, variableAuthors } = worker.configuration;
+  return {
+    skillIds: enabledSkillIds(plane, worker),
+    mcpServerIds: toolServerReferences,
+    variables: { environmentReferences, variableAuthors },
+  };
+}
+
 /** With `ownModel` false the caller supplies the model, and the worker's may be gone. */
 export function profileOf(
   plane: ControlPlane,
@@ -44,11 +54,12 @@ export function profileOf(
   const {
     provider,
     thinkingLevel,
-    toolServerReferences,
     concurrencyLimit,
-    environmentReferences,
-    variableAuthors,
     model: _model,
+    // Its equipment.
+    toolServerReferences: _servers,
+    environmentReferences: _variables,
+    variableAuthors: _authors,
     // Among what it is told.
     instructions: _instructions,
     parameters: _parameters,
@@ -68,9 +79,7 @@ export function profileOf(
     version: worker.version,
     instructions: workerInstructions(worker),
     ...(ownModel ? ownModelOf(plane, member, worker) : { reasoningEffort: thinkingLevel?.toLowerCase() }),
-    skillIds: enabledSkillIds(plane, worker),
-    mcpServerIds: toolServerReferences,
-    variables: { environmentReferences, variableAuthors },
+    ...equipmentOf(plane, worker),
     concurrencyLimit,
     maxDurationMs: worker.budget?.latencyBudgetMillis,
   };

@@ -50,7 +50,7 @@ import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations, FORGET_REASONS, isJudged } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
-import { describeRole, ownModelOf, profileOf, workerInstructions } from "./profile.ts";
+import { describeRole, equipmentOf, ownModelOf, profileOf, workerInstructions } from "./profile.ts";
 import {
   ADD_CONVERSATION_RUNS,
   announceActivity,
@@ -204,7 +204,7 @@ export const agentRuns = controlPlaneModule({
         // A conversation brings its own model along.
         const hasOwnModel = !isOneOf(execution.source.type, ["DIRECT", "AGENT_TEST"]);
         const model = hasOwnModel && unlessRefused(() => ownModelOf(plane, caller(), worker));
-        return { instructions: workerInstructions(worker), ...model };
+        return { instructions: workerInstructions(worker), ...equipmentOf(plane, worker), ...model };
       },
       isJudged(execution) {
         const worker = findWorker(plane, execution, execution.workerId);

@@ -159,6 +159,7 @@ function enqueue(
     worker: {
       ...profile,
       skillIds: (profile.skillIds ?? []).filter((skillId) => request.allowedSkillIds.includes(skillId)),
+      hasChosenSkills: true,
       // Whatever changes something waits for its requester.
       ...(!request.allowWriteTools && { approvalPolicy: "always" as const }),
     },
