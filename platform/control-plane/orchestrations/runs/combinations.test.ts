@@ -1088,6 +1088,62 @@ const stories: Readonly<Record<string, Story>> = {
     values: { input: "Farewell" },
     result: `SMS: ${letter}\nSMS: It comes on Friday.\nSMS: ${letter}\nSMS: Dear Bolt\n\nSMS: Dear Cord`,
   },
+  "a called flow is started with what was approved, or with a loop's letters, alone, and whoever reads there knows what led to it":
+    {
+      async flow({ publish, agent, approval, model }) {
+        const file = await publish(
+          { begin: form, send: agent(`Send ${ref("begin", "files")}`), look: agent("Look") },
+          [
+            ["begin", "send"],
+            ["begin", "look"],
+          ],
+        );
+        const print = await publish(
+          {
+            begin: form,
+            each: loop(ref("begin")),
+            page: within("each", ["mock-data", { data: "Page: {{loop.item}}" }]),
+            end: ["output", {}],
+          },
+          [
+            ["begin", "each"],
+            ["each", "end"],
+          ],
+        );
+        return [
+          {
+            form,
+            write: agent("Write"),
+            ok: approval("Good?"),
+            call: ["orchestration", file],
+            rows: ["mock-data", { data: rows }],
+            each: loop(ref("rows")),
+            greet: within("each", model("Greet")),
+            post: ["orchestration", print],
+            end: ["output", { template: ref("post") }],
+          },
+          [
+            ["form", "write"],
+            ["write", "ok"],
+            ["ok.approved", "call"],
+            ["form", "rows"],
+            ["rows", "each"],
+            ["each", "post"],
+            ["post", "end"],
+          ],
+        ];
+      },
+      answers: {
+        Write: { text: "Here it is", files: ["offer.txt"] },
+        "Good?": { files: ["offer.txt: new"] },
+        Send: "Sent",
+        Greet: "Hello",
+      },
+      values: { files: ["prices.txt"] },
+      files: { Send: ["offer.txt: new"], Look: ["offer.txt: new, prices.txt"] },
+      says: { Look: /^Look\n\nHere it is\n\n[^]*prices\.txt$/ },
+      result: "Page: Hello\n\nPage: Hello\n\nPage: Hello",
+    },
   "what programs read of a row they read also behind a remark, and a loop that ends with a refusal says why":
     {
       flow: ({ approval }) => [

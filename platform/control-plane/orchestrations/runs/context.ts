@@ -117,7 +117,7 @@ export function referenceReader(
     // Of a loop that has ended with a letter that is good enough, what was said of that can be named.
     const [, ...fields] = names;
     return found === undefined && fields.length > 0
-      ? readSaidPath(state.gives?.verdicts?.at(-1)?.value, fields)
+      ? readSaidPath(state.gives?.judgements?.at(-1)?.value, fields)
       : found;
   }
   function read([first = "", ...path]: readonly string[]): unknown {

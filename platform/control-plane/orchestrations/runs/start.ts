@@ -547,9 +547,10 @@ export function startCalledRun(
   }
   const { acceptFiles, fields } = entryForm(plane, caller, orchestrationId, snapshotId);
   const values = { ...(acceptFiles && { files: filesOf() }), ...given };
+  const madeFrom = acceptFiles ? from.madeFrom : undefined;
   const { runtimeId, isRuntimeChosen, id: sourceId } = parent;
   const place = { runtimeId, isRuntimeChosen };
-  const start = { ...from, values, source: "API", sourceId, ...place, parent } as const;
+  const start = { ...from, madeFrom, values, source: "API", sourceId, ...place, parent } as const;
   const child = startPublished(plane, caller, orchestrationId, start, snapshotId);
   // Its author has seen to the fields that were there; a reference may still have found nothing.
   return noteEmptyFields(plane, child, fields, given);

@@ -17,7 +17,7 @@ import {
   valueOf,
   withoutAttempts,
   withSources,
-  withVerdicts,
+  withJudgements,
   type Belongings,
   type Parcel,
 } from "../parcels/parcels.ts";
@@ -62,10 +62,18 @@ const MAX_BEHIND = 50_000;
 /** Of each element of a long list, at least. */
 const MIN_BEHIND = 500;
 
-const hasSources = ({ about = [], parts = [] }: Belongings): boolean =>
-  about.length > 0 || parts.some(hasSources);
+/** What led to an element of a list. */
+const sourcesOf = ({ about = [], judgements = [] }: Belongings) => [...judgements, ...about];
+const hasSources = (thing: Belongings): boolean =>
+  sourcesOf(thing).length > 0 || (thing.parts ?? []).some(hasSources);
 
-function saidOf(context: NodeContext, audience: Audience, { shown, ...parcel }: Parcel): unknown {
+/** `isAlone`: as a program gets it, without what a list's elements were made from. */
+function saidOf(
+  context: NodeContext,
+  audience: Audience,
+  { shown, ...parcel }: Parcel,
+  isAlone = false,
+): unknown {
   // A program may read what a called flow is given.
   const isAsTyped =
     audience === "models" ||
@@ -75,7 +83,7 @@ function saidOf(context: NodeContext, audience: Audience, { shown, ...parcel }: 
   if (isAll && text !== undefined) return text;
   const { value, parts = [] } = parcel;
   // Of amounts alone, nobody would know whose they are.
-  if (isAll && Array.isArray(value) && value.length === parts.length && parts.some(hasSources))
+  if (isAll && !isAlone && Array.isArray(value) && value.length === parts.length && parts.some(hasSources))
     return parts.map((part, index) => {
       const element = { ...part, refused: [], madeBy: "", value: value[index] as unknown };
       const said = context.textFor(audience, part.remarked ?? saidOf(context, audience, element));
@@ -84,7 +92,7 @@ function saidOf(context: NodeContext, audience: Audience, { shown, ...parcel }: 
         ...behindTexts(
           context,
           audience,
-          part.about ?? [],
+          sourcesOf(part),
           [said],
           Math.max(MIN_BEHIND, MAX_BEHIND / parts.length),
         ),
@@ -95,9 +103,11 @@ function saidOf(context: NodeContext, audience: Audience, { shown, ...parcel }: 
   return saidIn({ ...parcel, text, refused: [] });
 }
 
+const remarksOn = ({ textFor }: NodeContext, audience: Audience, { remarks = [], refused = [] }: Parcel) =>
+  [...remarks, ...refused].map((each) => textFor(audience, each));
+
 /** What was said of a thing, and its files where the step gets others, too. */
 function notesOn(context: NodeContext, audience: Audience, parcel: Parcel, text: string): string[] {
-  const { remarks = [], refused = [] } = parcel;
   const isMixed = allFiles(context.parcels).length > ownFiles(context.parcels).length;
   const linked = linkedFileIds(text);
   const names = (isMixed ? ownFiles([parcel]) : []).flatMap((id) =>
@@ -105,7 +115,7 @@ function notesOn(context: NodeContext, audience: Audience, parcel: Parcel, text:
   );
   return [
     names.map((name) => textBetween(name, "literal")).join(", "),
-    ...[...remarks, ...refused].map((each) => context.textFor(audience, each)),
+    ...remarksOn(context, audience, parcel),
   ].filter((note) => isFilledText(note) && !text.includes(note));
 }
 
@@ -167,7 +177,7 @@ export function givenTexts(
     const isEmptyList = value === "[]" || (Array.isArray(value) && value.length === 0);
     return isEmptyList ? t("orchestration.run.emptyList") : textFor(audience, value);
   }
-  const blocks = withVerdicts(parcels).map((parcel) => {
+  const blocks = withJudgements(parcels).map((parcel) => {
     const text = textOf(saidOf(context, audience, parcel));
     const block = [text, ...notesOn(context, audience, parcel, text)].filter(isFilledText);
     return { name: nameOf(parcel.madeBy), block, text: block.join("\n\n") };
@@ -175,10 +185,11 @@ export function givenTexts(
   const filled = blocks.filter(({ text }) => text !== "");
   /** A called flow's programs get what came by itself. */
   function alone(): string[] {
-    const text = textOf(valueOf(parcels, (parcel) => saidOf(context, audience, parcel)));
-    const verdicts = parcels.flatMap((parcel) => parcel.verdicts ?? []);
-    const notes = parcels.flatMap((parcel) => notesOn(context, audience, parcel, text));
-    return [text, ...notes, ...behindTexts(context, audience, isAll ? verdicts : [], [text])];
+    const text = textOf(valueOf(parcels, (parcel) => saidOf(context, audience, parcel, true)));
+    const notes = parcels.flatMap((parcel) => remarksOn(context, audience, parcel));
+    const lists = parcels.filter(({ parts = [] }) => parts.some(hasSources));
+    const others = [...lists, ...parcels.flatMap(({ judgements = [] }) => judgements)];
+    return [text, ...notes, ...behindTexts(context, audience, isAll ? others : [], [text])];
   }
   const came =
     node.componentKey === "native.orchestration"

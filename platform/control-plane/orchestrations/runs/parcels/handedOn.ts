@@ -98,7 +98,7 @@ function judged(
   return came.filter(isWritten).map((parcel) => ({
     ...withNewer(plane, parcel, gives ? attachedIn({ plane }, gives) : []),
     about: distinct([...(parcel.about ?? []), ...others]),
-    verdicts: [...(parcel.verdicts ?? []), { madeBy: id, files: {}, value }],
+    judgements: [...(parcel.judgements ?? []), { madeBy: id, files: {}, value }],
     ...(gives?.refusal !== undefined && { refusal: gives.refusal }),
   }));
 }

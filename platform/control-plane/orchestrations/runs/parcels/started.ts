@@ -7,7 +7,16 @@ import { fileIdsIn, filesStartedWith } from "../components/files.ts";
 import { isNothing, startTexts } from "../components/instructions.ts";
 import type { Frame, RunSituation } from "../context.ts";
 import { textForIn } from "../texts.ts";
-import { BEHIND, CALLER, OWN, ownFiles, withoutAttempts, withSources, type Parcel } from "./parcels.ts";
+import {
+  BEHIND,
+  CALLER,
+  filesAs,
+  OWN,
+  ownFiles,
+  withoutAttempts,
+  withSources,
+  type Parcel,
+} from "./parcels.ts";
 import { isStarted } from "./steps.ts";
 
 /** What a run and the turns of its loops begin with. */
@@ -28,8 +37,11 @@ export function started(
   leave = (value: unknown): unknown => value,
 ): Parcel {
   const { values, madeFrom = [] } = situation.content;
-  const ids = filesStartedWith(values).filter((id) => findFile(situation.plane, id));
-  const files = Object.fromEntries(ids.map((id) => [id, madeFrom.includes(id) ? BEHIND : OWN] as const));
+  const isKnown = (id: string) => findFile(situation.plane, id) !== undefined;
+  const files = {
+    ...filesAs(OWN, filesStartedWith(values).filter(isKnown)),
+    ...filesAs(BEHIND, madeFrom.filter(isKnown)),
+  };
   const value = given ?? values;
   // What an outside system has sent.
   if (!fields && !isDeepStrictEqual(value, values)) return { madeBy, files, value: leave(value) };

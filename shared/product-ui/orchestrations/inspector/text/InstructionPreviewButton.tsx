@@ -1,3 +1,4 @@
+import { namesValues } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { canonicalVariableReference } from "@corvane/client-sdk/orchestrations/variables/labels.ts";
 import { describeVariable } from "@corvane/client-sdk/orchestrations/variables/options.ts";
@@ -42,7 +43,7 @@ function contextOf(
     references: Object.fromEntries(references),
     ...(worker && { workerId: worker }),
     // A text that says what it needs is given nothing else.
-    ...(sourceNode && references.length === 0 && { input: nodeName(sourceNode, nodes, t) }),
+    ...(sourceNode && !namesValues(prompt) && { input: nodeName(sourceNode, nodes, t) }),
     ...(hasSchema && isRecord(schema) && { resultSchema: schema }),
   };
 }
