@@ -1,4 +1,5 @@
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
+import type { RowChange } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { readTable } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
 import {
   cellReference,
@@ -11,6 +12,7 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { partsForExtension } from "../edit/fileKind.ts";
+import { changeRows } from "../edit/moveRows.ts";
 import { addSheet } from "../edit/newSheet.ts";
 import { SheetRows } from "../edit/sheet.ts";
 import type { SheetPart } from "../edit/sheetEdit.ts";
@@ -47,6 +49,8 @@ export interface RevisedSheet {
   readonly cells: readonly RevisedCell[];
   /** Whether other rows may have taken the place of those that were there. */
   readonly isReplaced?: boolean;
+  /** Rows that are added below one, or with a negative count, deleted, before the cells are written. */
+  readonly rows?: Omit<RowChange, "sheet">;
   readonly widths?: readonly (ColumnWidth | null)[];
   readonly merges?: readonly string[];
   readonly filter?: string;
@@ -65,10 +69,19 @@ function contentXml(prefix: string, { value, formula }: CellContent): readonly [
   return [' t="inlineStr"', within(prefix, "is", text)];
 }
 
+/** Of one cell. */
+const FORMULA = /<(?:\w+:)?f(?:\s(?![^<>]*\bt="array")[^<>]*)?>[^<]+<\/(?:\w+:)?f>/;
+
 type PlacedCell = RevisedCell & CellPosition;
 
 /** New cells look like the rows above, if these look alike. */
-function writeRow(rows: SheetRows, row: number, cells: readonly PlacedCell[], styles: CellStyles): void {
+function writeRow(
+  rows: SheetRows,
+  row: number,
+  cells: readonly PlacedCell[],
+  styles: CellStyles,
+  keepFormula: (cell: PlacedCell) => boolean = () => false,
+): void {
   const known = new Map(rows.cells(row).map((cell) => [cell.column, cell]));
   const stylesIn = (number: number) =>
     new Map(rows.cells(number).map(({ column, attributes }) => [column, attributes.get("s")]));
@@ -81,13 +94,17 @@ function writeRow(rows: SheetRows, row: number, cells: readonly PlacedCell[], st
       Number(old ? old.attributes.get("s") : like === other && like ? like : rows.styleAt(row, column)) || 0
     );
   };
-  const written = cells.map(({ name, column, content, format: given, isUsual, look }) => {
+  const written = cells.map((cell) => {
+    const { name, column, content, format: given, isUsual, look } = cell;
     const old = known.get(column);
     const stored = styleOf(column);
     const format = given && isUsual && styles.showsAlike(stored, given) ? undefined : given;
     const style = format === undefined && !look ? stored : styles.change(stored, format, look);
     const [type, xml] = contentXml(rows.prefix, content ?? {});
     const start = `<${rows.prefix}c r="${name}"${style ? ` s="${style}"` : ""}`;
+    const [formula] = FORMULA.exec(old?.content ?? "") ?? [];
+    if (formula && content?.value !== undefined && keepFormula(cell))
+      return [column, `${start}>${formula}</${rows.prefix}c>`] as const;
     if (content || !old) return [column, `${start}${type}>${xml}</${rows.prefix}c>`] as const;
     const kind = old.attributes.get("t");
     return [column, `${start}${kind ? ` t="${kind}"` : ""}>${old.content}</${rows.prefix}c>`] as const;
@@ -132,9 +149,15 @@ function renameColumns(parts: WorkbookParts, part: string, cells: readonly Place
 const RESULT_LACKS =
   /<((?:\w+:)?)c\s([^<>]*[^<>/])>(\s*<(?:\w+:)?f\b[^<>]*(?:\/>|>[^<]*<\/(?:\w+:)?f>))\s*<\/(?:\w+:)?c>/g;
 
-/** Not every program calculates what it shows, such as a phone's preview. */
-function storeResults(parts: WorkbookParts, sheets: readonly SheetPart[]): void {
-  const results = Map.groupBy(resultsIn(parts, sheets), ([sheet]) => sheet);
+type Changes = (CellPosition & { readonly sheet: string })[];
+
+const cellOf = (sheet: string, name: string) => `${sheet}!${name}`;
+
+/** Not every program calculates what it shows, such as a phone's preview. Gives the results of the formulas concerned. */
+function calculateAnew(parts: WorkbookParts, sheets: readonly SheetPart[], changed: Changes) {
+  dropStaleResults(parts, sheets, changed);
+  const found = resultsIn(parts, sheets);
+  const results = Map.groupBy(found, ([sheet]) => sheet);
   for (const { name, part } of sheets) {
     const own = new Map(results.get(name)?.map(([, cell, value]) => [cell, value]));
     if (own.size === 0) continue;
@@ -152,7 +175,11 @@ function storeResults(parts: WorkbookParts, sheets: readonly SheetPart[]): void 
       }),
     );
   }
+  return new Map(found.map(([sheet, cell, value]) => [cellOf(sheet, cell), value]));
 }
+
+const isAlike = (one: unknown, other: unknown) =>
+  one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-6);
 
 /**
  * Writes into a workbook what a script has changed of it. Only the parts concerned are written anew, so its looks, charts,
@@ -168,18 +195,37 @@ export function reviseWorkbook(
   const sheets: SheetPart[] = sheetsOf(parts.read);
   if (sheets.length === 0) return undefined;
   const styles = new CellStyles(parts.read(STYLES));
-  const changed: (CellPosition & { readonly sheet: string })[] = [];
-  for (const { name, cells, isReplaced, widths, merges, filter } of revised) {
+  const changed: Changes = [];
+  const withFormula: { readonly sheet: SheetPart; readonly cell: PlacedCell }[] = [];
+  for (const { name, cells, isReplaced, rows: moved, widths, merges, filter } of revised) {
     let sheet = sheets.find((each) => each.name === name);
     if (!sheet) sheets.push((sheet = addSheet(parts, { name, lines: [] })));
+    else if (cells.length === 0 && !(moved ?? widths ?? merges ?? filter)) continue;
     const { part } = sheet;
+    if (moved) {
+      const { after, count } = moved;
+      // Whatever has counted a deleted row also counts one of those beside it.
+      for (const { column } of count < 0 ? new SheetRows(parts.read(part)).cells(after + 1) : [])
+        for (const row of [after, after + 1]) changed.push({ sheet: name, row, column });
+      changeRows(parts, sheets, { sheet: name, after, count }, after);
+    }
     const placed = cells.flatMap((cell) => {
       const position = parseCellReference(cell.name);
       return position ? [{ ...cell, ...position }] : [];
     });
     const rows = new SheetRows(parts.read(part));
     growTables(parts, part, rows, placed);
-    for (const [row, own] of Map.groupBy(placed, (cell) => cell.row)) writeRow(rows, row, own, styles);
+    // A list that was read and written anew has the results of its formulas.
+    const keepFormula = (cell: PlacedCell) =>
+      isReplaced === true && withFormula.push({ sheet: { name, part }, cell }) > 0;
+    const others = new Set<number>();
+    for (const [row, own] of Map.groupBy(placed, (cell) => cell.row)) {
+      const [count, before] = [own, rows.cells(row)].map(
+        (all) => all.filter(({ content }) => content).length,
+      ) as [number, number];
+      if (isReplaced && count * 2 > before) others.add(row);
+      writeRow(rows, row, own, styles, keepFormula);
+    }
     parts.change(part, () => {
       let xml = rows.toString();
       if (widths) xml = withWidths(xml, rows.prefix, widths);
@@ -188,15 +234,34 @@ export function reviseWorkbook(
     });
     renameColumns(parts, part, placed);
     const written = placed.filter(({ content }) => content);
-    if (isReplaced) dropNotes(parts, part, new Set(written.map(({ row }) => row)));
+    if (others.size > 0) dropNotes(parts, part, others);
     for (const { row, column } of written) changed.push({ sheet: name, row, column });
   }
-  parts.change(STYLES, () => styles.toString());
   if (changed.length > 0) {
-    dropStaleResults(parts, sheets, changed);
-    storeResults(parts, sheets);
+    const results = calculateAnew(parts, sheets, changed);
+    const fixed = withFormula.filter(
+      ({ sheet, cell }) => !isAlike(results.get(cellOf(sheet.name, cell.name)), cell.content?.value),
+    );
+    for (const [part, own] of Map.groupBy(fixed, ({ sheet }) => sheet.part)) {
+      const rows = new SheetRows(parts.read(part));
+      for (const [row, cells] of Map.groupBy(own, ({ cell }) => cell.row))
+        writeRow(
+          rows,
+          row,
+          cells.map(({ cell }) => ({ ...cell, format: undefined, look: undefined })),
+          styles,
+        );
+      parts.change(part, () => rows.toString());
+    }
+    if (fixed.length > 0)
+      calculateAnew(
+        parts,
+        sheets,
+        fixed.map(({ sheet, cell: { row, column } }) => ({ sheet: sheet.name, row, column })),
+      );
     refresh(parts);
   }
+  parts.change(STYLES, () => styles.toString());
   for (const [name, xml] of partsForExtension(parts.read, names, extension)) parts.changed.set(name, xml);
   if (parts.changed.size === 0) return bytes;
   const files = unzipSync(bytes);

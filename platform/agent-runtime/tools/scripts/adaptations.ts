@@ -214,6 +214,30 @@ export const ADAPTATIONS = {
       const row = first.replace(/\D/g, "");
       return [...cells].every(([at, { v }]) => at.replace(/\D/g, "") !== row || sheet[at]?.v === v);
     };
+    const placeOf = (at) => [at.replace(/\d/g, ""), Number(at.replace(/\D/g, ""))];
+    const rowsOf = (cells) => {
+      const rows = [];
+      for (const [at, cell] of cells) {
+        const value = valueOf(cell) ?? "", [column, row] = placeOf(at);
+        if (value !== "") (rows[row] ??= []).push([column, typeof value === "number" ? Number(value.toPrecision(12)) : value]);
+      }
+      return Array.from(rows, (row) => wordsOf(row?.sort()));
+    };
+    // The rows that a list has more or fewer than before, above those at its end that have stayed, such as its totals.
+    const rowChangeOf = (before, cells) => {
+      const [old, rows] = [rowsOf(before), rowsOf(cells)], shorter = Math.min(old.length, rows.length);
+      let [start, end] = [0, 0];
+      while (start < shorter && old[start] === rows[start]) start++;
+      while (end < shorter - start && old.at(-1 - end) === rows.at(-1 - end)) end++;
+      const count = rows.length - old.length;
+      return count === 0 || (end === 0 && count > 0) ? undefined : { after: Math.min(old.length, rows.length) - end - 1, count };
+    };
+    const movedCells = (cells, { after, count }) =>
+      new Map([...cells].flatMap(([at, cell]) => {
+        const [column, row] = placeOf(at);
+        if (row <= after) return [[at, cell]];
+        return row <= after - count ? [] : [[column + (row + count), cell]];
+      }));
     const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
     // Nothing where only the library can write what a script has made of the workbook.
     const revisionOf = (book, extension) => {
@@ -227,10 +251,12 @@ export const ADAPTATIONS = {
         nameTimes(sheet);
         const isReplaced = old !== undefined && old.sheet !== sheet;
         if (old && (isReplaced ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
+        const rows = isReplaced ? rowChangeOf(old.cells, Object.entries(sheet).filter(([at]) => at[0] !== "!")) : undefined;
+        const known = rows ? movedCells(old.cells, rows) : (old?.cells ?? new Map());
         const cells = [];
-        for (const at of new Set([...(old?.cells.keys() ?? []), ...Object.keys(sheet)])) {
+        for (const at of new Set([...known.keys(), ...Object.keys(sheet)])) {
           if (at[0] === "!") continue;
-          const [before, cell = {}] = [old?.cells.get(at) ?? {}, sheet[at]];
+          const [before, cell = {}] = [known.get(at) ?? {}, sheet[at]];
           if (!isReplaced && (before.l !== cell.l || before.c !== cell.c)) return undefined;
           let value = valueOf(cell);
           const isKept = cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
@@ -244,7 +270,7 @@ export const ADAPTATIONS = {
         }
         const [columns, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
-          name, cells, isReplaced,
+          name, cells, isReplaced, rows,
           widths: (columns || !old) && widthsOf(columns ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,

@@ -245,6 +245,58 @@ test("who has prices raised by a script gets the new sums, also in a CSV file, a
   expect(alone.getWorksheet("Stock")?.getCell("B2").value).toBe(33);
 });
 
+test("a list that a script reads, sorts or shortens, and puts back, keeps its formulas, and its total counts what is there", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `for (const [name, change] of Object.entries({
+         sorted: ([head, ...rows]) => [head, ...rows.slice(0, 3).reverse(), rows[3]],
+         shorter: (rows) => rows.filter(([item]) => item !== "Coffee"),
+         longer: (rows) => rows.toSpliced(3, 0, ["Milk", 1, 5, 5]),
+       })) {
+         const book = xlsx.readFile("stock.xlsx"), rows = xlsx.utils.sheet_to_json(book.Sheets.Stock, { header: 1 });
+         book.Sheets.Stock = xlsx.utils.aoa_to_sheet(change(rows));
+         xlsx.writeFile(book, name + ".xlsx");
+       }`,
+      "stock.xlsx",
+    ),
+    "Done.",
+  ]);
+  const stock = new ExcelJS.Workbook();
+  const sheet = stock.addWorksheet("Stock");
+  const worth = (row: number, result: number) => ({ formula: `B${row}*C${row}`, result });
+  sheet.addRows([
+    ["Item", "Price", "Pieces", "Worth"],
+    ["Tea", 2, 3, worth(2, 6)],
+    ["Coffee", 5, 4, worth(3, 20)],
+    ["Sugar", 1, 7, worth(4, 7)],
+    ["Total", "", "", { formula: "SUM(D2:D4)", result: 33 }],
+  ]);
+  sheet.getCell("A3").note = "Fair trade";
+  await stock.xlsx.writeFile(path.join(cwd, "stock.xlsx"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    "sorted.xlsx is written.\nshorter.xlsx is written.\nlonger.xlsx is written.",
+  ]);
+  const columnOf = async (name: string) => {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, name));
+    const own = book.getWorksheet("Stock");
+    return [own?.getColumn(4).values.slice(2), own?.getCell("A3").note !== undefined];
+  };
+  expect(await columnOf("sorted.xlsx")).toMatchObject([
+    [worth(2, 7), worth(3, 20), worth(4, 6), { formula: "SUM(D2:D4)", result: 33 }],
+    true,
+  ]);
+  expect(await columnOf("shorter.xlsx")).toMatchObject([
+    [worth(2, 6), worth(3, 7), { formula: "SUM(D2:D3)", result: 13 }],
+    false,
+  ]);
+  expect(await columnOf("longer.xlsx")).toMatchObject([
+    [worth(2, 6), worth(3, 20), 5, worth(5, 7), { formula: "SUM(D2:D5)", result: 38 }],
+    true,
+  ]);
+});
+
 test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
   const join = (name: string, settings: string) =>
     run(
