@@ -33,10 +33,10 @@ export const orchestrationInspectorMessages = defineMessages({
     "아직 사용할 수 있는 결과가 없습니다.",
   ],
   "orchestration.inspector.gets.all": [
-    "未插入变量时，会收到前面各步骤的全部内容和文件。",
-    "As long as no value is inserted, it gets all that the steps before it have made, with the files.",
-    "変数を挿入しない間は、前の各ステップの内容とファイルをすべて受け取ります。",
-    "변수를 삽입하지 않으면 이전 단계들의 내용과 파일을 모두 받습니다.",
+    "未插入变量时，会收到前面各步骤的内容和文件。",
+    "As long as no value is inserted, it gets what the steps before it have made, with the files.",
+    "変数を挿入しない間は、前の各ステップの内容とファイルを受け取ります。",
+    "변수를 삽입하지 않으면 이전 단계들의 내용과 파일을 받습니다.",
   ],
   "orchestration.inspector.gets.one": [
     "留空时，使用上一步生成的内容；上一步若是审批或条件，则使用其所针对的内容。",

@@ -256,6 +256,31 @@ const stories: Readonly<Record<string, Story>> = {
     says: { "Pay?": /100[^]*Cord/, "Sure?": /100[^]*Cord/, Transfer: /100[^]*Acme[^]*Bolt[^]*Cord/ },
     hides: { "Pay?": /Acme|Bolt/, "Sure?": /Acme|Bolt/ },
   },
+  "a colleague posts what a model has written without reading the form, and has it where the model has only sorted it":
+    {
+      flow: ({ model, ask }) => [
+        {
+          form,
+          write: model("Announce"),
+          post: ask("Post"),
+          sort: model("Urgent?"),
+          way: when(`${ref("sort", "text")} == "Yes"`),
+          call: ask("Call"),
+        },
+        [
+          ["form", "write"],
+          ["write", "post"],
+          ["form", "sort"],
+          ["sort", "way"],
+          ["way.true", "call"],
+        ],
+      ],
+      answers: { Announce: letter, "Urgent?": "Yes" },
+      values: { input: "She gets 4,711", files: ["salaries.txt"] },
+      files: { Post: [""], Call: ["salaries.txt"] },
+      says: { Post: /Dear Ann/, Call: /Yes[^]*4,711/ },
+      hides: { Post: /4,711/ },
+    },
   "what a condition leaves out isn't among a loop's results": {
     flow: ({ model, agent }) => [
       {

@@ -13,6 +13,7 @@ import type { NodeState } from "../store.ts";
 import { refusedText } from "../texts.ts";
 import {
   attemptsIn,
+  BEHIND,
   distinct,
   filesAs,
   filesBehind,
@@ -30,6 +31,7 @@ import { besideList, filesIn, frameWith, started } from "./started.ts";
 import {
   ENTRIES,
   GIVING,
+  isDecidedBy,
   isEndedBy,
   isJudged,
   isMadeOtherwise,
@@ -269,6 +271,20 @@ function workedOn(parcel: Parcel): Parcel {
   };
 }
 
+/**
+ * Whoever only has something to do behind what a model has written needn't read what that was made from, such as a form with
+ * somebody's salary or what only the flow's starter may look up. But nobody could answer a letter by the "urgent" by which a
+ * condition has chosen their way.
+ */
+function forColleague({ plan }: RunSituation, parcel: Parcel): Parcel {
+  const { madeBy, about = [], files } = parcel;
+  if (!isModels(plan, madeBy) || isDecidedBy(plan, madeBy)) return parcel;
+  const written = about.filter((each) => isWrittenWithin(plan, each.madeBy));
+  const isMeant = ([id, need]: [string, number]) =>
+    need !== BEHIND || written.some((each) => each.files[id] === OWN);
+  return { ...parcel, about: written, files: Object.fromEntries(Object.entries(files).filter(isMeant)) };
+}
+
 /** What has come to a step, as it goes on with it. */
 export function incomingOf(situation: RunSituation, frame: Frame, node: GraphNode) {
   const { componentKey } = node;
@@ -287,6 +303,9 @@ export function incomingOf(situation: RunSituation, frame: Frame, node: GraphNod
   const isItemNamed = NAMES_ITEM.test(JSON.stringify(settings));
   const isSaid = ({ madeBy, isFailure = false }: Parcel) =>
     isFailure || (isItemNamed && madeBy === frame.turn?.loop.id);
-  const parcels = given.map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel));
+  const isTask = componentKey === "native.member" && !isApproval({ config: settings });
+  const parcels = given
+    .map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel))
+    .map((parcel) => (isTask ? forColleague(situation, parcel) : parcel));
   return { arrivals, parcels, input: valueOf(given), named: namedInput(situation, frame, node) };
 }
