@@ -3,6 +3,7 @@ import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withAskedBefore } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { endsWork, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import {
   isTerminalExecutionState,
@@ -137,6 +138,24 @@ function noteExecution(
   for (const { sequence } of asked)
     sql.run`UPDATE conversation_messages SET attempt_id = ${attemptId}
       WHERE conversation_id = ${conversationId} AND sequence = ${sequence}`;
+}
+
+/**
+ * "Stop!" ends the work on what was written before it, unless it answers a question. Whatever else it says is answered
+ * next.
+ */
+export function stopFor(
+  plane: ControlPlane,
+  { id, attemptId }: StoredConversation,
+  {
+    sequence,
+    ...said
+  }: { readonly sequence: number; readonly text: string; readonly files: readonly string[] },
+): void {
+  if (attemptId === null || openRequest(plane, attemptId) || !endsWork(said)) return;
+  const answered = stopsFirst(said, []) ? sequence - 1 : sequence;
+  plane.sql.run`UPDATE conversations SET answered_sequence = ${answered} WHERE id = ${id}`;
+  plane.service(executionQueue).cancel(attemptId, "USER_CANCELLED");
 }
 
 /**

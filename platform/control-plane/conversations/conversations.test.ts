@@ -201,6 +201,22 @@ test("a worker knows what its member has read of a stopped answer, and why there
   expect((await run()).prompt).toMatch(/"text":"The latter"}\n.*"text":"\(The member has stopped/);
 });
 
+test("“Stop!” ends the answer at once, with what waits for it, and whatever else it says is answered", async () => {
+  const { send, texts, run, claim } = await start();
+  await send("Write to Zhao");
+  const { leaseId } = await run();
+  await send("And to Kim");
+  await send("停！");
+  expect((await texts()).at(-1)).toEqual(["ASSISTANT", "", "CANCELLED"]);
+  expect(await claim([leaseId])).toBeUndefined();
+  await send("Write to Meier");
+  await run();
+  await send("Stop! That's the wrong one.");
+  expect((await run()).prompt).toMatch(
+    /Write to Meier.*\n.*stopped this answer[^]*\nStop! That's the wrong one\.$/,
+  );
+});
+
 test("what is looked up for a question goes by the one before it, however long the conversation", async () => {
   const { plane, send, run, report } = await start();
   for (const text of ["Garden party.".repeat(50), "How long is parental leave in Germany?"]) {

@@ -47,7 +47,14 @@ import { originAssertions, runtimeRegistry } from "../runtimeIdentity/services.t
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
-import { announce, answerNext, CONVERSATION_SOURCE, followExecution, notifyRequester } from "./answers.ts";
+import {
+  announce,
+  answerNext,
+  CONVERSATION_SOURCE,
+  followExecution,
+  notifyRequester,
+  stopFor,
+} from "./answers.ts";
 import {
   appendMessage,
   conversationMigrations,
@@ -199,7 +206,7 @@ function send(
     const desktop = plane.service(originAssertions).consume(caller, originAssertion, intent);
     plane.sql
       .run`UPDATE conversations SET runtime_id = ${desktop.logicalRuntimeId} WHERE id = ${conversation.id}`;
-    appendMessage(plane, conversation, {
+    const sequence = appendMessage(plane, conversation, {
       role: "USER",
       text,
       userText,
@@ -209,6 +216,7 @@ function send(
       fileIds,
       createdAt: plane.now() - waitedMs,
     });
+    stopFor(plane, conversation, { sequence, text, files: fileIds });
     answerNext(plane, caller, requireConversation(plane, caller, conversationId));
     announce(plane, conversation);
     return sent(requireConversation(plane, caller, conversationId)) ?? conversationLost();

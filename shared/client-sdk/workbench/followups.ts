@@ -74,6 +74,10 @@ export const stopsAll = (text: string): boolean => STOP_ALL.test(text.trim());
 export const stopsFirst = (message: PhoneMessage, orders: readonly string[]): boolean =>
   STOP_FIRST.test(message.text.trim()) && !asksToStop(message, orders) && isAboutOrders(message, orders);
 
+/** Whether the work on what was written before it ends at once. */
+export const endsWork = (message: PhoneMessage, orders: readonly string[] = []): boolean =>
+  asksToStop(message, orders) || stopsFirst(message, orders);
+
 /**
  * Whether it seems to correct what was written before it, or a part of that, as in "No, to Meier!" or "Never mind, I have
  * found it". To take another message for one does no harm.

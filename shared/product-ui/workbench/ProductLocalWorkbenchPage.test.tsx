@@ -126,6 +126,35 @@ test("“Stop!” ends the work at once, and doesn't wait for its end as other m
   expect(run).not.toHaveBeenCalled();
 });
 
+test.each([["Stop! Wrong file"], ["停！发错人了"]])(
+  "“%s” ends the work, and is answered next",
+  async (text) => {
+    const { promise: told, resolve } = Promise.withResolvers<void>();
+    const stop = vi.fn(() => told);
+    const { run } = await setUp([task("a", { state: "running" })], { stop }, { initialSessionId: "a" });
+    await submit("Add a title");
+    await submit(text);
+    expect(stop).toHaveBeenCalledExactlyOnceWith("a");
+    expect(run).not.toHaveBeenCalled();
+    await act(async () => resolve());
+    await waitFor(() => expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: text, resumeSessionId: "a" }));
+    expect(run).toHaveBeenCalledOnce();
+    screen.getByText("Add a title");
+  },
+);
+
+test("what is sent right after a click on Stop doesn't wait with the rest", async () => {
+  const { promise: told, resolve } = Promise.withResolvers<void>();
+  const stop = () => told;
+  const { run } = await setUp([task("a", { state: "running" })], { stop }, { initialSessionId: "a" });
+  await write("To Kim instead");
+  await user.click(screen.getByRole("button", { name: "Stop" }));
+  await act(async () => void fireEvent.keyDown(editor(), { key: "Enter" }));
+  expect(run).not.toHaveBeenCalled();
+  await act(async () => resolve());
+  await waitFor(() => expect(run.mock.lastCall?.[0].prompt).toBe("To Kim instead"));
+});
+
 test("a long conversation can be left for one of the user's earlier messages", async () => {
   const turns = [1, 9].map((sequence) => ({
     sequence,

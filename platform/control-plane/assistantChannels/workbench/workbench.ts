@@ -9,7 +9,7 @@ import { wasWrittenBefore } from "@corvane/client-sdk/assistantChannels/question
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { hasOnlyFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { asksToStop, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
+import { endsWork } from "@corvane/client-sdk/workbench/followups.ts";
 import type { Locale } from "@corvane/localization";
 import { isReviewed } from "../../executions/approvals.ts";
 import { executionQueue } from "../../executions/services.ts";
@@ -163,10 +163,9 @@ export class CloudMessageWorkbench {
     );
     const [next] = queued;
     const orders = open.map(({ message }) => message.text);
-    const stop = open.find(({ state, message }, place) => {
-      const earlier = orders.slice(0, place);
-      return state === "QUEUED" && (asksToStop(message, earlier) || stopsFirst(message, earlier));
-    });
+    const stop = open.find(
+      ({ state, message }, place) => state === "QUEUED" && endsWork(message, orders.slice(0, place)),
+    );
     // It may be the answer to what the phone was asked.
     if (stop && !(asked && queued.includes(stop)) && this.#turns.stopFor(stop, open))
       return this.#advance(owner);

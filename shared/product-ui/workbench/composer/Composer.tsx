@@ -1,5 +1,5 @@
 import { othersText } from "@corvane/client-sdk/text/ownText.ts";
-import { asksToStop, stopsAll } from "@corvane/client-sdk/workbench/followups.ts";
+import { endsWork, stopsAll, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import FolderUp from "lucide-react/icons/folder-up";
@@ -143,13 +143,16 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     if (speech.current && !(await speech.current.finish())) return;
     if (draftKeyOf(screen.state) !== key) return;
     const { text: message, attachments: files } = screen.draft(key);
-    if (running && actions.stop && asksToStop({ text: message, files }, [])) {
-      // In its turn it would come when all is done.
-      screen.changeDraft(key, { text: "", userText: "" });
+    const said = { text: message, files };
+    // In its turn it would come when all is done.
+    if (running && actions.stop && endsWork(said)) {
+      const saysMore = stopsFirst(said, []);
+      if (!saysMore) screen.changeDraft(key, { text: "", userText: "" });
       const [request] = screen.state.permissions[key] ?? [];
       const refusal = request?.options.find(({ kind }) => kind === "reject_once");
       if (request && refusal && !stopsAll(message)) return decidePermission(screen, request, refusal);
-      return stopTask(screen);
+      void stopTask(screen);
+      if (!saysMore) return;
     }
     await submitDraft(screen, answerOverrides(screen, question), question !== undefined);
   }

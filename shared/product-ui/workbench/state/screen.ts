@@ -136,6 +136,8 @@ export class Screen {
   /** Rises whenever the user leaves a conversation; deferred work that finds it changed leaves the view alone. */
   generation = 0;
   readonly stoppedBeforeListed = new Set<string>();
+  /** By session: settles once the host has been told to stop, and the list shows it. */
+  readonly stops = new Map<string, Promise<unknown>>();
   /** Whether the page in place of the conversation was opened by the agent. */
   showsAgentsPage = false;
   /** By session: the tick of its last write, or of the last read that asked for it. An earlier read can't undo it. */

@@ -149,6 +149,8 @@ export async function send(
     const { meetingId } = screen.draft(session?.id ?? NEW_TASK_DRAFT);
     // A crash may come as soon as it has left.
     await screen.memory.outgoing.stored();
+    // A stop ends whatever has come before it.
+    await screen.stops.get(sessionId);
     const result = await screen.actions.run({
       ...models,
       directory,
@@ -458,7 +460,8 @@ export async function submitMessage(
   let message: OutgoingMessage = { ...content, id };
   let key = draftKeyOf(state);
   let session = selectedSession(state);
-  const waits = () => isActiveHere(session) || screen.sending.has(key);
+  const isStopping = () => session?.state === "stopping" || screen.stops.has(key);
+  const waits = () => (isActiveHere(session) && !isStopping()) || screen.sending.has(key);
   if (waits() && isSensitive(screen, message)) {
     const confirmedIn = await confirmWaiting(screen, key, message);
     if (confirmedIn === undefined) return;

@@ -2,7 +2,7 @@
 import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import type { GoalControl, WorkbenchPermission } from "../types.ts";
+import type { GoalControl, LocalWorkbenchSession, WorkbenchPermission } from "../types.ts";
 import { refreshPermissions } from "./agentRequests.ts";
 import type { Message } from "./drafts.ts";
 import { isMissingFile } from "./missingFiles.ts";
@@ -11,6 +11,7 @@ import { keepStopped, modelSettings, returnForFiles } from "./sending.ts";
 import { isActive, isHeldElsewhere } from "./sessions.ts";
 import { refreshSessions } from "./sync.ts";
 
+/** Holds back what waits. What is sent after that is answered next. */
 export async function stopTask(screen: Screen): Promise<void> {
   const { pendingRun } = screen.state;
   const session = selectedSession(screen.state);
@@ -18,6 +19,13 @@ export async function stopTask(screen: Screen): Promise<void> {
   if (id === undefined || !(pendingRun || isActive(session) || session?.state === "paused")) return;
   if (!session) screen.stoppedBeforeListed.add(id);
   screen.changeDraft(id, { autoSteering: false });
+  const stopping = stop(screen, id, session);
+  screen.stops.set(id, stopping);
+  await stopping;
+  if (screen.stops.get(id) === stopping) screen.stops.delete(id);
+}
+
+async function stop(screen: Screen, id: string, session: LocalWorkbenchSession | undefined): Promise<void> {
   try {
     await screen.actions.stop?.(id);
     if (session) await keepStopped(screen, session);

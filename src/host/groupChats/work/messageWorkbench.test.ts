@@ -816,6 +816,19 @@ test("what a message asks for ends when it is taken back, also while its agent w
   await delivered();
 });
 
+test("“Stop!” ends what its sender has asked the same agent before, and is answered", async () => {
+  const { ada, list, say } = await start();
+  await say("Write to Zhao");
+  await ada.prompts.next();
+  await say("And to Kim");
+  await say("Stop! Wrong one.");
+  const stop = await ada.prompts.next();
+  expect(stop.text).toContain("Stop! Wrong one.");
+  await vi.waitFor(async () =>
+    expect((await list(ada)).map(({ state }) => state)).toEqual(["running", "cancelled", "cancelled"]),
+  );
+});
+
 test("no agent gets a file twice, or goes on with one that its sender has taken back", async () => {
   const { ada, workspaceId, roomId, say } = await start();
   const file = { fileName: "wrong.txt", mediaType: "text/plain", bytes: new Uint8Array(1) };

@@ -80,8 +80,8 @@ export async function deliverToResident(
   const hasQueue = engine.queuedSubmissionTasks.has(stored.id) && engine.queuedSubmissions.has(stored.id);
   if (submission.request.delivery === "queue" && hasQueue)
     return enqueueResidentSession(engine, stored, submission);
-  // Pages learn of a turn's end before its last steps are done; a message sent then starts the next turn.
-  await resident.finishing;
+  // Pages learn of a turn's end before its last steps are done; a message sent then, or after a stop, starts the next turn.
+  await (resident.stopRequested ? resident.execution : resident.finishing);
   const isLeaseLost =
     submission.executionLocation === "cloud" &&
     isAlive(resident) &&

@@ -18,6 +18,17 @@ test("a stop clears the queue and records the user's stop once", async () => {
   await w.workbench.stop("s1");
 });
 
+test("what comes right after a stop is answered once the turn has ended", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  await w.workbench.stop("s1");
+  const sent = w.send("To Kim instead");
+  await w.settle();
+  turn.end({ stopReason: "cancelled" });
+  await sent;
+  expect((await w.prompts.next()).text).toContain("To Kim instead");
+});
+
 test.each([
   [["cancel"], "cancelled", "user-stopped"],
   [["cancel", "close"], "failed", "error WORKBENCH_PROCESS_STOP_FAILED"],
