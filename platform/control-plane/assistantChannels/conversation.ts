@@ -135,6 +135,14 @@ export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope)
     const createdAt = Number(row["at"]);
     const files = JSON.parse(String(row["files"])) as string[];
     const at = timeOf(createdAt);
-    return { role, at, createdAt, text, files, said: { text: typed, ...(isKnown && { userText: typed }) } };
+    return {
+      role,
+      at,
+      createdAt,
+      text,
+      userText: typed,
+      files,
+      said: { text: typed, ...(isKnown && { userText: typed }) },
+    };
   });
 }

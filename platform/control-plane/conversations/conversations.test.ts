@@ -217,6 +217,24 @@ test("“Stop!” ends the answer at once, with what waits for it, and whatever 
   );
 });
 
+test("what a member has said themselves stays known, however long the conversation", async () => {
+  const { send, run, report } = await start();
+  const ask = async (text: string, userText = text) => {
+    await send(text, undefined, undefined, userText);
+    const lease = await run();
+    const response = "An answer. ".repeat(1700);
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
+    return lease.prompt;
+  };
+  await ask("Never write to Zhao.");
+  const pasted = "Old letter";
+  await ask(`Read this: ${pasted}`, `Read this: ${" ".repeat(pasted.length)}`);
+  for (let index = 0; index < 7; index += 1) await ask(`Question ${index}?`);
+  const prompt = await ask("To whom do we write?");
+  expect(prompt).toMatch(/^{"from":"member","at":".*","text":"Never write to Zhao\."}\n{.*"Read this:"}$/m);
+  expect(prompt.match(/An answer/g)?.length).toBeLessThan(9 * 1700);
+});
+
 test("what is looked up for a question goes by the one before it, however long the conversation", async () => {
   const { plane, send, run, report } = await start();
   for (const text of ["Garden party.".repeat(50), "How long is parental leave in Germany?"]) {

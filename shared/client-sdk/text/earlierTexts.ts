@@ -1,24 +1,25 @@
 import { isRecord, parseJson } from "../validation/values.ts";
+import { withoutGaps } from "./ownText.ts";
 import { partNote, previewText, shortenText, type PartUnit } from "./shorten.ts";
 
 /** In characters, of all that an agent reads of what was said before: a meeting of 90 minutes, or 300 rows of a table. */
 export const MAX_EARLIER_LENGTH = 120_000;
 /** What stays where it is too much. */
 const KEPT_SHARE = 0.75;
-
-const lengthOf = ({ length }: string) => Math.min(length, MAX_EARLIER_LENGTH);
+/** Of what the member has typed before all that, for their wishes still hold. */
+const MAX_OWN_LENGTH = 20_000;
 
 /**
  * The first of the latest texts, the oldest first, for which there is room. Many go at once: while the beginning stays
  * as it was, the model's provider needn't read it anew.
  */
-export function firstWithRoom(texts: readonly string[]): number {
+export function firstWithRoom(texts: readonly string[], room = MAX_EARLIER_LENGTH): number {
+  const sizes = texts.map(({ length }) => Math.min(length, room));
   let [first, length] = [0, 0];
-  for (const [index, text] of texts.entries()) {
-    length += lengthOf(text);
-    if (length <= MAX_EARLIER_LENGTH) continue;
-    for (; first < index && length > MAX_EARLIER_LENGTH * KEPT_SHARE; first += 1)
-      length -= lengthOf(texts[first] ?? "");
+  for (const [index, size] of sizes.entries()) {
+    length += size;
+    if (length <= room) continue;
+    for (; first < index && length > room * KEPT_SHARE; first += 1) length -= sizes[first] ?? 0;
   }
   return first;
 }
@@ -78,11 +79,35 @@ export function earlierLines(said: readonly EarlierText[]): string[] {
   ];
 }
 
+interface EarlierMessage extends Omit<EarlierText, "from"> {
+  readonly role: string;
+  /** What the member has typed of it, unless that is all. */
+  readonly userText?: string | undefined;
+}
+
 /** The same of a conversation between a member and the agent that reads it. */
-export const earlierMessageLines = (
-  messages: readonly (Omit<EarlierText, "from"> & { readonly role: string })[],
-): string[] =>
-  earlierLines(messages.map(({ role, ...said }) => ({ ...said, from: role === "USER" ? "member" : "you" })));
+export function earlierMessageLines(messages: readonly EarlierMessage[]): string[] {
+  const said = messages.map(({ role, ...each }) => ({ ...each, from: role === "USER" ? "member" : "you" }));
+  const typed = said
+    .slice(0, firstWithRoom(said.map(({ text }) => text)))
+    .filter(({ from }) => from === "member")
+    .map(({ from, at, text, userText = text }) => {
+      const own = shortenText(withoutGaps({ text, userText }), MAX_OWN_LENGTH, { locale: "en-US" });
+      return { from, at, text: own };
+    })
+    .filter(({ text }) => text !== "");
+  const own = typed.slice(
+    firstWithRoom(
+      typed.map(({ text }) => text),
+      MAX_OWN_LENGTH,
+    ),
+  );
+  return [
+    ...own.map(({ from, at, text }) => earlierLine(from, text, { at })),
+    ...(own.length > 0 ? ["(Up to here, only what the member has typed.)"] : []),
+    ...earlierLines(said),
+  ];
+}
 
 /** Changes such lines within a prompt. Each begins with its sender. */
 export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>
