@@ -22,6 +22,7 @@ import { refresh } from "../edit/workbook.ts";
 import { WorkbookParts } from "../edit/workbookParts.ts";
 import { openParts } from "../text/parts.ts";
 import { sheetsOf } from "../text/workbook.ts";
+import { arrangeSheets, isInOrder, type SheetOrder } from "./arrangeSheets.ts";
 import { CellStyles, type CellLook } from "./cellStyles.ts";
 import { resultsIn, tablesOf } from "./results.ts";
 import { dropNotes, type ColumnWidth, withFilter, withMerges, withWidths } from "./sheetParts.ts";
@@ -189,6 +190,7 @@ export function reviseWorkbook(
   bytes: Uint8Array,
   extension: string,
   revised: readonly RevisedSheet[],
+  order?: SheetOrder,
 ): Uint8Array | undefined {
   const names = Array.from(openZip(bytes), ({ name }) => name);
   const parts = new WorkbookParts(openParts(bytes), names);
@@ -259,8 +261,10 @@ export function reviseWorkbook(
         sheets,
         fixed.map(({ sheet, cell: { row, column } }) => ({ sheet: sheet.name, row, column })),
       );
-    refresh(parts);
   }
+  const isArranged = order && !isInOrder(sheets, order);
+  if (isArranged && !arrangeSheets(parts, sheets, order)) return undefined;
+  if (isArranged || changed.length > 0) refresh(parts);
   parts.change(STYLES, () => styles.toString());
   for (const [name, xml] of partsForExtension(parts.read, names, extension)) parts.changed.set(name, xml);
   if (parts.changed.size === 0) return bytes;

@@ -204,7 +204,9 @@ export const ADAPTATIONS = {
         const cells = Object.entries(sheet).flatMap(([at, cell]) => (at[0] === "!" ? [] : [[at, { ...cell, v: valueOf(cell), s: wordsOf(cell.s) }]]));
         return [name, { sheet, parts: wordsOf(partsOf(sheet)), own: OWN_PARTS.map((part) => wordsOf(sheet[part])), cells: new Map(cells) }];
       });
-      sources.set(book, { data, isFrom1904, names: [...book.SheetNames], settings: settingsOf(book), sheets: new Map(sheets) });
+      const source = { data, isFrom1904, names: [...book.SheetNames], settings: settingsOf(book), sheets: new Map(sheets) };
+      sources.set(book, source);
+      for (const [name, { sheet }] of sheets) sources.set(sheet, { ...source, name });
       return book;
     };
     const isAlike = (one, other) => one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-9);
@@ -239,14 +241,21 @@ export const ADAPTATIONS = {
         return row <= after - count ? [] : [[column + (row + count), cell]];
       }));
     const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
+    // Also of one that is made of another's sheets, as for each department.
+    const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
     // Nothing where only the library can write what a script has made of the workbook.
     const revisionOf = (book, extension) => {
-      const { data, isFrom1904, names = [], settings, sheets } = sources.get(book) ?? {};
-      if (!data || settings !== settingsOf(book) || names.some((name, at) => name !== book.SheetNames[at])) return undefined;
+      const source = sourceOf(book), { data, isFrom1904, settings, sheets } = source ?? {};
+      if (!data || (sources.has(book) && settings !== settingsOf(book))) return undefined;
       const revised = [];
-      for (const name of book.SheetNames) {
-        const [sheet, old] = [book.Sheets[name], sheets.get(name)];
+      const order = book.SheetNames.map((name) => ({ name, from: sources.get(book.Sheets[name])?.name ?? name }));
+      if (new Set(order.map(({ from }) => from)).size < order.length) return undefined;
+      // What is left out may have changed the results of the others.
+      const others = [...sheets].filter(([name]) => !order.some(({ from }) => from === name));
+      for (const [from, sheet] of [...order.map(({ name, from }) => [from, book.Sheets[name]]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
+        const old = sheets.get(from);
         if (!sheet) continue;
+        if ((sources.get(sheet)?.data ?? data) !== data) return undefined;
         settleGivenDays(sheet);
         nameTimes(sheet);
         const isReplaced = old !== undefined && old.sheet !== sheet;
@@ -270,13 +279,13 @@ export const ADAPTATIONS = {
         }
         const [columns, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
-          name, cells, isReplaced, rows,
+          name: from, cells, isReplaced, rows,
           widths: (columns || !old) && widthsOf(columns ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,
         });
       }
-      return revise(data, extension, JSON.stringify(revised));
+      return revise(data, extension, JSON.stringify(revised), JSON.stringify(order));
     };
     // It has no word for the hours that somebody owes.
     const say = (format, value) => (value < 0 && value > -FIRST_DAY && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
@@ -386,6 +395,7 @@ export const ADAPTATIONS = {
       const revision = revisionOf(book, "." + bookType);
       if (type === "base64") return revision?.toBase64() ?? writeAnew(book, settings);
       const written = revision ?? writeAnew(book, settings);
+      // A new workbook takes no other's place, though some of its sheets are from there.
       const { data } = sources.get(book) ?? {};
       if (revision) revised.set(written, Object.keys(files).find((name) => files[name] === data || files[name].buffer === data));
       else if (book.SheetNames.some((name) => sheetNames.has(name))) revised.set(written, "");

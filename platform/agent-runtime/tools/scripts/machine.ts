@@ -6,6 +6,7 @@ import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
+import type { SheetOrder } from "@corvane/office/revise/arrangeSheets.ts";
 import { reviseWorkbook, type RevisedSheet } from "@corvane/office/revise/reviseWorkbook.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
@@ -57,8 +58,13 @@ function localize(method: string, value: string | number, settings: string, othe
     : date.toLocaleString(...chosen);
 }
 
-const revise = (workbook: ArrayBuffer, extension: string, sheets: string): Uint8Array | undefined =>
-  reviseWorkbook(new Uint8Array(workbook), extension, JSON.parse(sheets) as RevisedSheet[]);
+const revise = (workbook: ArrayBuffer, extension: string, sheets: string, order = "null") =>
+  reviseWorkbook(
+    new Uint8Array(workbook),
+    extension,
+    JSON.parse(sheets) as RevisedSheet[],
+    (JSON.parse(order) as SheetOrder | null) ?? undefined,
+  );
 
 const calculate = (workbook: ArrayBuffer, changes: string): string =>
   JSON.stringify(formulaResults(new Uint8Array(workbook), JSON.parse(changes) as ChangedCell[]));

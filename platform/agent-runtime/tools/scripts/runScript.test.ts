@@ -226,7 +226,7 @@ test("who has prices raised by a script gets the new sums, also in a CSV file, a
   await prompt("Go", { approval: "never" });
   expect(toolResults()).toEqual([
     expect.stringMatching(
-      /^Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nprices.xlsx is written. What was in it before .*\nstock.xlsx is written. It has no looks.*\nsums.xlsx is written.$/,
+      /^Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nprices.xlsx is written. What was in it before .*\nstock.xlsx is written.\nsums.xlsx is written.$/,
     ),
     "42",
   ]);
@@ -241,7 +241,9 @@ test("who has prices raised by a script gets the new sums, also in a CSV file, a
   expect(changed.getWorksheet("Prices")?.getCell("B2").fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
   expect(changed.getWorksheet("Stock")?.getCell("B2").value).toMatchObject({ result: 33 });
   expect(changed.getWorksheet("Stock")?.getTable("Stock")).toMatchObject({ table: { tableRef: "A1:B3" } });
-  // The other file doesn't have the prices.
+  // The other file has the table, but not the prices.
+  expect(alone.worksheets.map(({ name }) => name)).toEqual(["Stock"]);
+  expect(alone.getWorksheet("Stock")?.getTable("Stock")).toBeDefined();
   expect(alone.getWorksheet("Stock")?.getCell("B2").value).toBe(33);
 });
 
