@@ -309,7 +309,6 @@ export function storeTodos(
         known &&
         known["state"] !== TODO_PENDING &&
         Date.parse(receivedAt) > Date.parse(known["at"] as string);
-      if (isBack) plane.service(notifier).reopen(workspaceId, noticeKey(id));
       if ((isBack || (!known && !isFirst)) && isRemark === TODO_PENDING)
         notifyOf(plane, owner, applicationId, id, item);
     }

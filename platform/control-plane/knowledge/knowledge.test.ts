@@ -159,6 +159,36 @@ test("whoever manages a library publishes there without another reviewer; what m
   expect(await change(owner, "metadata", { libraryId: reviewed.id })).toEqual([]);
 });
 
+test("reviewers hear of a document each time it is submitted, and new ones of what waits", async () => {
+  const { clientOf, owner, addMember, addLibrary, add, ready, scope, client } = await start();
+  const deputy = addMember("MEMBER", "deputy@example.com");
+  const author = clientOf(addMember("MEMBER", "author@example.com"));
+  const { id: libraryId, ...library } = await addLibrary("Finance", { reviewerIds: [scope.actorId] });
+  const id = await add(author, libraryId, "terms.md", "Net 30");
+  await ready(author, id);
+  const change = async (
+    by: typeof owner,
+    action: "submit" | "withdraw" | "reject",
+    note = "Is it final?",
+  ) => {
+    const { rowVersion } = await by.api.getKnowledgeDocument(id);
+    await by.api.changeKnowledgeLifecycle(id, action, { rowVersion, note });
+  };
+  const requestsTo = async ({ workspaceId, accessToken }: typeof scope) => {
+    const list = client.listNotificationsV1(workspaceId, "ASSIGNMENT", "", "", "", "", "", accessToken);
+    return (await list).items.map(({ completed }) => (completed ? "done" : "open"));
+  };
+  await change(author, "withdraw");
+  await change(author, "submit");
+  expect(await requestsTo(scope)).toEqual(["open", "done"]);
+  await change(owner, "reject");
+  await change(author, "submit", "It is");
+  expect(await requestsTo(scope)).toEqual(["open", "done", "done"]);
+  const reviewerIds = [scope.actorId, deputy.actorId];
+  await owner.api.updateKnowledgeLibrary(libraryId, { ...library, reviewerIds });
+  expect([await requestsTo(scope), await requestsTo(deputy)]).toEqual([["open", "done", "done"], ["open"]]);
+});
+
 test("administrators hear of a document that nobody is left to review", async () => {
   const { plane, clientOf, addMember, addLibrary, add } = await start();
   const author = clientOf(addMember("MEMBER", "author@example.com"));

@@ -6,6 +6,7 @@ import { parseCount, parsePageSize } from "../storage/paging.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { findAppearance, hasRole, listMemberNames } from "../workspaces/membership.ts";
 import { libraryRights, requireLibrary, type Reader } from "./access.ts";
+import { tellOfWaiting } from "./lifecycle.ts";
 import { accessDenied, documents, folders, invalidInput, libraries, type Library } from "./store.ts";
 import { libraryView } from "./views.ts";
 
@@ -97,6 +98,7 @@ export const updateLibrary = (
     requireLibrary(plane, caller, id, "manage");
     const write = { id, tag: `"${version}"`, eventType: "KnowledgeLibraryChanged" };
     const library = libraries.update(plane, caller, write, checkedFields(plane, caller, input, id));
+    tellOfWaiting(plane, caller, library);
     audit(plane, caller, "changed", library);
     return libraryView(plane, caller, library);
   });

@@ -31,6 +31,7 @@ import {
   libraries,
   requireRowVersion,
   type DocumentFields,
+  type Library,
   type StoredDocument,
 } from "./store.ts";
 import { actorOf, allowedActions, reviewersFor } from "./views.ts";
@@ -55,17 +56,33 @@ export function endReview(
     plane.service(notifier).complete(workspaceId, reviewKey(submitted));
 }
 
-function notifyReviewers(plane: ControlPlane, caller: WorkspaceCaller, document: StoredDocument): void {
+function notifyReviewers(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  document: StoredDocument,
+  submitterId: string,
+): void {
   const library = libraries.get(plane, caller, document.libraryId);
-  const { displayName: name } = actorOf(plane, caller, caller.actorId);
+  const { displayName: name } = actorOf(plane, caller, submitterId);
   plane.service(notifier).notify({
     ...noticeOf(caller, document),
-    recipientIds: reviewersFor(plane, caller, library, caller.actorId),
+    recipientIds: reviewersFor(plane, caller, library, submitterId),
     kind: "ASSIGNMENT",
     title: (translate) => translate("knowledgeNotice.submitted", { name, title: document.title }),
     body: library.name,
     key: reviewKey(document),
   });
+}
+
+/** Call it when its reviewers change. Those who know of what waits there aren't told again. */
+export function tellOfWaiting(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id: libraryId }: Library,
+): void {
+  const where = { libraryId, reviewStatus: "pending", deletedAt: null } as const;
+  for (const document of documents.list(plane, caller, { where }))
+    notifyReviewers(plane, caller, document, document.submittedBy ?? document.ownerId);
 }
 
 function notifyAuthor(
@@ -130,7 +147,7 @@ function submit(
   if (library.reviewerIds.length === 0 || (!hasReviewers && libraryRights(caller, library).manage))
     return { ...submission, ...published(document) };
   if (!hasReviewers) throw new ApiError(409, NOBODY_TO_REVIEW);
-  notifyReviewers(plane, caller, document);
+  notifyReviewers(plane, caller, document, caller.actorId);
   return { ...submission, reviewStatus: "pending" };
 }
 

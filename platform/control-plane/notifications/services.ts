@@ -27,7 +27,10 @@ export interface NewNotification {
   readonly target?: { readonly type: string; readonly id?: string | undefined };
   /** A "SUBSCRIPTION" becomes a system notification only with `desktopEligible: true`. */
   readonly context?: Readonly<Record<string, unknown>>;
-  /** Names the occasion: a recipient gets one notification for it, and `complete` finds it. */
+  /**
+   * Names the occasion: a recipient gets one notification for it, and `complete` finds it. What had been dealt with and is
+   * asked for once more gets one of its own.
+   */
   readonly key?: string;
   /** It only reports something and asks for no action. */
   readonly completed?: boolean;
@@ -49,8 +52,6 @@ export interface Notifier {
   complete(workspaceId: string, key: string, context?: Readonly<Record<string, unknown>>): void;
   /** What they tell has been corrected, or deleted if it is empty. Those who may not read corrections any more keep what they know. */
   correct(workspaceId: string, key: string, body: string, mayRead: (actorId: string) => boolean): void;
-  /** What had been dealt with is asked for once more, and gets a notification of its own. */
-  reopen(workspaceId: string, key: string): void;
   /** What they tell of is deleted, and so are they: everybody's, unless one person is named. */
   withdraw(workspaceId: string, about: NotificationSubject, recipientId?: string): void;
   countUnread(caller: WorkspaceCaller): number;

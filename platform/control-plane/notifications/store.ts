@@ -181,6 +181,9 @@ function notifyOne(
     ? JSON.stringify(Object.fromEntries(supportedLocales.map((each) => [each, wordingOf(each)])))
     : null;
   const own = wordingOf(locale);
+  if (key !== undefined && !completed)
+    plane.sql.run`UPDATE notifications SET occasion = NULL
+      WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND actor_id = ${actorId} AND completed = 1`;
   const { changes } = plane.sql.run`INSERT INTO notifications
       (id, workspace_id, actor_id, source_event_id, occasion, kind, source, title, body,
        target_type, target_id, context, occurred_at, completed, wordings, text_kind, asks, read, archived)
@@ -222,10 +225,6 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
         announce(plane, workspaceId, actorId, "NOTIFICATIONS_UPDATED");
       }
     }),
-  reopen(workspaceId, key) {
-    plane.sql.run`UPDATE notifications SET occasion = NULL
-      WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 1`;
-  },
   withdraw: (workspaceId, about, recipientId) =>
     plane.transaction(() => {
       const isAbout =

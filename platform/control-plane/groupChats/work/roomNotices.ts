@@ -102,7 +102,6 @@ export function notifyOfReport(
   const member = { actorId, workerId: triggers[0]?.agentId };
   if (state === "waiting_input") {
     const question = openQuestion(snapshot);
-    plane.service(notifier).reopen(room.workspaceId, key);
     notifyMember(plane, room, member, { about: question ? "question" : "approval", key, body: question });
   }
   // Nobody waits for an answer that they haven't asked for.
