@@ -19,6 +19,7 @@ import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts"
 import { pageByNumber, parseCount } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { hasRole } from "../workspaces/membership.ts";
+import { endFailure } from "./analysis/failureNotices.ts";
 import { MinutesWriter, minutesWriter, previewOf } from "./analysis/minutes.ts";
 import { ask, findMinutes, questionsOf, runningAnswers } from "./analysis/questions.ts";
 import { transcriptions } from "./analysis/services.ts";
@@ -332,6 +333,7 @@ export const meetings = controlPlaneModule({
         minutesFailure: null,
         minutesState: null,
       });
+      endFailure(plane, meeting);
       if (missing.includes("speech") && meeting.utteranceCount > 0)
         plane.service(minutesWriter).wake(meeting);
       else plane.service(transcriptions).wake(meeting, true);

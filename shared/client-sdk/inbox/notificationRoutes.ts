@@ -15,6 +15,7 @@ const TARGET_ROUTES = {
   KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
   GOVERNANCE_APPROVAL: () => "/settings?tab=guardrails",
   EXTERNAL_TODO: () => "/external-todos",
+  MEETING: (id: string) => `/meetings?meeting=${id}`,
   /** What a member has left behind. */
   ASSIGNED_WORK: (id: string) =>
     `${WORKSPACE_TASK_MONITOR_ROUTE.route}?assigneeIds=${id}&statuses=${OPEN_STATUSES.join()}`,
@@ -51,6 +52,7 @@ export function notificationRoute(item: InboxNotification): string | undefined {
       "TODAY_REMINDER",
       "KNOWLEDGE_DOCUMENT",
       "EXTERNAL_TODO",
+      "MEETING",
       "GOVERNANCE_APPROVAL",
       "ASSIGNED_WORK",
       "AUTOMATIONS",

@@ -47,7 +47,10 @@ async function startMeeting(texts: readonly string[]) {
     const { speakerId = "" } = utterancesOf(plane, meeting.id)[line - 1] ?? {};
     await client.nameMeetingSpeakerV2(tenantId, workspaceId, meeting.id, speakerId, { label }, accessToken);
   };
-  return { provider, untilWritten, answer, name, minutes: () => findMinutes(plane, meeting.id) };
+  const notices = () =>
+    plane.sql.all`SELECT body, read FROM notifications WHERE target_id = ${meeting.id} ORDER BY rowid`;
+  const minutes = () => findMinutes(plane, meeting.id);
+  return { provider, untilWritten, answer, name, notices, minutes };
 }
 
 const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
@@ -162,6 +165,18 @@ test("a model that leaves out what there was none of, and names a line in words,
   provider.answer = () =>
     JSON.stringify({ title: "Chairs", summary: "Ann buys them.", decisions: null, tasks, speakers });
   await untilWritten();
+});
+
+test("whoever has recorded a meeting hears that its minutes failed, until they are there", async () => {
+  const { provider, untilWritten, notices } = await startMeeting(["It rises."]);
+  let isBroken = true;
+  provider.answer = () =>
+    isBroken ? { content: "", failure: { status: 401, code: "invalid_api_key" } } : JSON.stringify(part);
+  const written = untilWritten();
+  await expect.poll(notices).toEqual([{ body: expect.stringContaining("The minutes could not"), read: 0 }]);
+  isBroken = false;
+  await Promise.all([written, untilWritten()]);
+  expect(notices()).toMatchObject([{ read: 1 }]);
 });
 
 test("who asks on about a meeting may mean what was answered before", async () => {

@@ -14,6 +14,7 @@ import {
   utterancesOf,
   type StoredMeeting,
 } from "../store.ts";
+import { endFailure, tellOfFailure } from "./failureNotices.ts";
 import { callerFor } from "./owner.ts";
 import { isPassing, RetryingRun } from "./retries.ts";
 
@@ -174,7 +175,7 @@ export class MinutesWriter {
       .do({
         attempt: (count) => this.#write(meeting, run, count === 1, answers),
         mayRetrySoon: isPassing,
-        fail: (failure) => this.#fail(meeting, failure),
+        fail: (failure, isLast) => this.#fail(meeting, failure, isLast),
         keepsRetrying: () => true,
       })
       .finally(() => this.#running.delete(meeting.id));
@@ -243,7 +244,7 @@ export class MinutesWriter {
     this.#store(caller, id, utterances, settled, overview);
   }
 
-  #fail(meeting: StoredMeeting, failure: unknown): void {
+  #fail(meeting: StoredMeeting, failure: unknown, isLast: boolean): void {
     const isOwn = failure instanceof ApiError;
     if (!isOwn) console.error("[control-plane] Minutes failed.", failure);
     const code = isOwn ? failure.message : "MEETING_MINUTES_FAILED";
@@ -254,6 +255,7 @@ export class MinutesWriter {
           ? { minutesState: null }
           : ({ minutesState: "FAILED", minutesFailure: code } as const);
       updateMeeting(this.#plane, meeting, meeting.id, state);
+      if (isLast && state.minutesState) tellOfFailure(this.#plane, meeting, "minutes", code);
     } catch (gone) {
       if (!(gone instanceof ApiError)) throw gone;
     }
@@ -318,6 +320,7 @@ export class MinutesWriter {
         previewKind: "SUMMARY",
         ...(!isTitled && title.trim() !== "" && { title: title.trim().slice(0, 200).toWellFormed() }),
       });
+      endFailure(plane, written);
       // Its lines have got their speakers.
       announceMeeting(plane, written, "transcript.changed");
     });

@@ -23,8 +23,8 @@ interface RetriedWork {
   readonly attempt: (count: number) => Promise<void>;
   /** Whether it is worth a few quick attempts more. */
   readonly mayRetrySoon: (failure: unknown) => boolean;
-  /** Has the meeting say why nothing came of it so far. */
-  readonly fail: (failure: unknown) => void;
+  /** Has the meeting say why nothing came of it so far, and its owner hear of the last attempt. */
+  readonly fail: (failure: unknown, isLast: boolean) => void;
   /** Whether it goes on waiting for its model after that. */
   readonly keepsRetrying: () => boolean;
 }
@@ -55,8 +55,11 @@ export class RetryingRun {
         if (this.#hasAdvanced) count = 1;
         this.#hasAdvanced = false;
         const quick = mayRetrySoon(failure) ? QUICK_DELAYS_MS[count - 1] : undefined;
-        if (quick === undefined) fail(failure);
-        if (quick === undefined && (!isPassing(failure) || !keepsRetrying() || count >= MAX_ATTEMPTS)) return;
+        if (quick === undefined) {
+          const isLast = !isPassing(failure) || !keepsRetrying() || count >= MAX_ATTEMPTS;
+          fail(failure, isLast);
+          if (isLast) return;
+        }
         if (await this.#wasAsked(quick ?? DELAY_MS)) count = 0;
       }
     }

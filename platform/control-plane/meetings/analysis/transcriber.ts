@@ -19,6 +19,7 @@ import {
   utterancesOf,
   type StoredMeeting,
 } from "../store.ts";
+import { tellOfFailure } from "./failureNotices.ts";
 import { minutesWriter } from "./minutes.ts";
 import { callerFor } from "./owner.ts";
 import { isLasting, RetryingRun } from "./retries.ts";
@@ -154,19 +155,20 @@ export class Transcriber implements Transcriptions {
         }
       },
       mayRetrySoon: (failure) => !isLasting(failure),
-      fail: (failure) => this.#fail(run, failure),
+      fail: (failure, isLast) => this.#fail(run, failure, isLast),
       // While it is recorded, new sound starts the next attempt.
       keepsRetrying: () => findMeeting(this.#plane, id)?.captureState === "STOPPED",
     });
   }
 
-  #fail({ meeting }: Run, failure: unknown): void {
+  #fail({ meeting }: Run, failure: unknown, isLast = false): void {
     if (!(failure instanceof ApiError)) console.error("[control-plane] A transcript failed.", failure);
     const pauseMs = isLasting(failure) ? LASTING_PAUSE_MS : PAUSE_MS;
     this.#pausedUntil.set(meeting.id, performance.now() + pauseMs);
     const transcriptFailure = failure instanceof ApiError ? failure.message : "MEETING_TRANSCRIPT_FAILED";
     try {
       updateMeeting(this.#plane, meeting, meeting.id, { transcriptFailure });
+      if (isLast) tellOfFailure(this.#plane, meeting, "transcript", transcriptFailure);
     } catch (gone) {
       if (!(gone instanceof ApiError)) throw gone;
     }
