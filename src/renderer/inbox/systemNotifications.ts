@@ -54,7 +54,22 @@ export function shouldShowInboxSystemNotification(
   return kind !== "SUBSCRIPTION" || (channels.includes("DESKTOP") && desktopEligible === true);
 }
 
+/**
+ * Work that is handed to the user comes beside these: whoever hands it over waits, and outside the window no count is
+ * seen.
+ */
+export const isToldOutside = (
+  item: InboxNotification,
+  preferences: Pick<NotificationPreferences, "enabledChannels">,
+  foreground: boolean,
+  toldOtherwise?: readonly string[],
+): boolean =>
+  item.kind === "ASSIGNMENT"
+    ? !foreground && preferences.enabledChannels.ASSIGNMENT.includes("DESKTOP")
+    : shouldShowInboxSystemNotification(item, preferences, foreground, toldOtherwise);
+
 export function inboxNotificationCategoryKey({ kind, targetType }: InboxNotification) {
+  if (kind === "ASSIGNMENT") return "inbox.kind.assignment";
   if (targetType === "KNOWLEDGE_DOCUMENT") return "knowledgeCenter.personalSharedWithMe";
   if (targetType === "TODAY_REMINDER") return "todayHome.remindersTab";
   if (kind === "SUBSCRIPTION") return "inbox.kind.subscription";

@@ -1,9 +1,14 @@
-import { byNotificationKind, type NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
+import {
+  byNotificationKind,
+  type InboxNotification,
+  type NotificationKind,
+} from "@corvane/client-sdk/inbox/types.ts";
 import type { Translate } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { isNotificationTargetVisible } from "@corvane/product-ui/inbox/attention.ts";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import type { NotificationTarget } from "../../../shared/notifications/notificationOpen.ts";
+import { inboxNotificationCategoryKey, inboxNotificationTarget } from "../systemNotifications.ts";
 import { fitNotificationText, type DesktopSystemNotification } from "../../../shared/notifications/types.ts";
 
 /** What the notice loops of one account and workspace share. */
@@ -83,5 +88,18 @@ export async function showNotice(
     categoryLabel: fitNotificationText(notice.categoryLabel, 60),
     title: fitNotificationText(notice.title, 120) || notice.categoryLabel,
     body: fitNotificationText(notice.body, 1000),
+  });
+}
+
+/** Of something that stands in the inbox. */
+export async function showInboxNotice(context: NoticeContext, item: InboxNotification): Promise<void> {
+  const { notificationLine } = await loadNotificationTexts();
+  await showNotice(context, {
+    notificationId: item.id,
+    kind: item.kind === "ASSIGNMENT" ? "SUBSCRIPTION" : item.kind,
+    categoryLabel: context.elsewhere?.name ?? context.current().t(inboxNotificationCategoryKey(item)),
+    title: notificationLine(item.title, item),
+    body: notificationLine(item.body, item),
+    target: inboxNotificationTarget(item),
   });
 }

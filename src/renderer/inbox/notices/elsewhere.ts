@@ -1,16 +1,9 @@
 import type { InboxNotification, NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
 import { isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { UnreadChat } from "../../../shared/groupChats/requests.ts";
-import type { DesktopSystemNotification } from "../../../shared/notifications/types.ts";
-import { inboxNotificationTarget, shouldShowInboxSystemNotification } from "../systemNotifications.ts";
+import { isToldOutside } from "../systemNotifications.ts";
 import { messageLine } from "./chatMessages.ts";
-import {
-  ignore,
-  loadNotificationTexts,
-  loadNoticePreferences,
-  showNotice,
-  type NoticeContext,
-} from "./context.ts";
+import { ignore, loadNoticePreferences, showInboxNotice, showNotice, type NoticeContext } from "./context.ts";
 import { isReminder } from "./unread.ts";
 
 const LOOK_INTERVAL_MS = 30_000;
@@ -44,33 +37,11 @@ function lastLook(name: string, { actorId, workspaceId, elsewhere, signal }: Not
   };
 }
 
-export async function tellOfElsewhere(
-  context: NoticeContext,
-  item: InboxNotification,
-  kind: DesktopSystemNotification["kind"],
-): Promise<void> {
-  const { notificationLine } = await loadNotificationTexts();
-  await showNotice(context, {
-    notificationId: item.id,
-    kind,
-    categoryLabel: context.elsewhere?.name ?? "",
-    title: notificationLine(item.title, item),
-    body: notificationLine(item.body, item),
-    target: inboxNotificationTarget(item),
-  });
-}
-
-/**
- * What the system would tell of there, too, and work that is handed over: there, the bell counts it, which nobody sees
- * from here. `watchWorkbench` tells of conversations, and reminders come by themselves.
- */
+/** What the system would tell of there, too. `watchWorkbench` tells of conversations, and reminders come by themselves. */
 const isToldOf =
   (preferences: Pick<NotificationPreferences, "enabledChannels">) =>
   (item: InboxNotification): boolean =>
-    item.kind === "ASSIGNMENT"
-      ? preferences.enabledChannels.ASSIGNMENT.length > 0
-      : !isReminder(item) &&
-        shouldShowInboxSystemNotification(item, preferences, false, ["WORKBENCH_SESSION"]);
+    !isReminder(item) && isToldOutside(item, preferences, false, ["WORKBENCH_SESSION"]);
 
 /** Agents that stand still until they get an answer, then colleagues who ask for one or for work. */
 const urgencyOf = ({ asks, kind }: InboxNotification): number => {
@@ -97,10 +68,7 @@ export function watchInboxElsewhere(context: NoticeContext): void {
       .toSorted((one, other) => urgencyOf(other) - urgencyOf(one))
       .slice(0, MAX_AT_ONCE);
     // The last one stands on top.
-    for (const item of chosen.toReversed())
-      await tellOfElsewhere(context, item, item.kind === "ASSIGNMENT" ? "SUBSCRIPTION" : item.kind).catch(
-        ignore,
-      );
+    for (const item of chosen.toReversed()) await showInboxNotice(context, item).catch(ignore);
   });
 }
 

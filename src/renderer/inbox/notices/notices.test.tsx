@@ -389,11 +389,11 @@ test("inbox news is announced once, and a reported read wins over a load under w
   await unread.refresh();
   await expectShown("title", ["news"]);
 
-  // Somebody has changed five tasks at once.
+  // Somebody has handed over a task, and changed four others.
   const change = (title: string, targetId: string) =>
     items.push({
       ...item(title, 40),
-      kind: "SUBSCRIPTION",
+      kind: title === "1" ? "ASSIGNMENT" : "SUBSCRIPTION",
       targetType: "WORK_ITEM",
       targetId,
       context: { desktopEligible: true },

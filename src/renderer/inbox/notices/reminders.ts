@@ -1,6 +1,6 @@
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
-import { loadNoticePermission, type NoticeContext } from "./context.ts";
-import { lookRegularly, tellOfElsewhere } from "./elsewhere.ts";
+import { loadNoticePermission, showInboxNotice, type NoticeContext } from "./context.ts";
+import { lookRegularly } from "./elsewhere.ts";
 import { standingReminders } from "./unread.ts";
 
 const UNREAD_REMINDERS = { page: 1, pageSize: 50, unreadOnly: true, source: "REMINDER" } as const;
@@ -28,7 +28,6 @@ export function watchRemindersElsewhere(
     if (signal.aborted) return;
     for (const { id } of due) told.add(id);
     if (permission !== "granted") onUntold(due);
-    if (permission !== undefined)
-      for (const item of due) await tellOfElsewhere(context, item, "SUBSCRIPTION");
+    if (permission !== undefined) for (const item of due) await showInboxNotice(context, item);
   });
 }

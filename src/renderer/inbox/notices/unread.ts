@@ -1,20 +1,9 @@
 import { createNotificationRefresh } from "@corvane/client-sdk/inbox/refresh.ts";
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
-import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import {
-  inboxNotificationCategoryKey,
-  inboxNotificationTarget,
-  InboxSystemNotificationState,
-  shouldShowInboxSystemNotification,
-} from "../systemNotifications.ts";
+import { isCount, isOneOf, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { InboxSystemNotificationState, isToldOutside } from "../systemNotifications.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
-import {
-  ignore,
-  loadNotificationTexts,
-  loadNoticePreferences,
-  showNotice,
-  type NoticeContext,
-} from "./context.ts";
+import { ignore, loadNoticePreferences, showInboxNotice, type NoticeContext } from "./context.ts";
 
 const FALLBACK_POLL_MS = 4000;
 const REMINDER_STANDS_MS = 7 * 24 * 60 * 60_000;
@@ -49,7 +38,7 @@ export function standingReminders(
 
 /** Keeps the unread count current and announces inbox items as they arrive. */
 export function watchUnread(context: NoticeContext, { onCount, onItems, onReminders }: UnreadListener) {
-  const { bridge, workspaceId, startedAt, signal, current } = context;
+  const { bridge, workspaceId, startedAt, signal } = context;
   const baseline = new InboxSystemNotificationState(startedAt);
   const shownBySystem = new Set<string>();
   let revision = 0;
@@ -61,7 +50,7 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
    * they hear how it goes on.
    */
   function isOfBurst({ kind, targetType, targetId }: InboxNotification): boolean {
-    if (kind !== "SUBSCRIPTION" || targetType !== "WORK_ITEM") return false;
+    if (!isOneOf(kind, ["SUBSCRIPTION", "ASSIGNMENT"]) || targetType !== "WORK_ITEM") return false;
     const now = Date.now();
     for (const [id, at] of lately) if (now - at >= BURST_MS) lately.delete(id);
     if (!lately.has(targetId) && lately.size >= MAX_OF_BURST) return true;
@@ -78,20 +67,12 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
     const preferences = items.length > 0 && (await loadNoticePreferences(context));
     if (!preferences) return;
     for (const item of items) {
-      const { kind } = item;
-      if (kind === "ASSIGNMENT" || !shouldShowInboxSystemNotification(item, preferences, document.hasFocus()))
-        continue;
-      if (isOfBurst(item)) continue;
-      const { notificationLine } = await loadNotificationTexts();
+      if (!isToldOutside(item, preferences, document.hasFocus()) || isOfBurst(item)) continue;
       // An item is offered only once, so one that the host refuses must not take the others with it.
-      await showNotice(context, {
-        notificationId: item.id,
-        kind,
-        categoryLabel: current().t(inboxNotificationCategoryKey(item)),
-        title: notificationLine(item.title, item),
-        body: notificationLine(item.body, item),
-        target: inboxNotificationTarget(item),
-      }).then(() => preferences.isPermitted && shownBySystem.add(item.id), ignore);
+      await showInboxNotice(context, item).then(
+        () => preferences.isPermitted && shownBySystem.add(item.id),
+        ignore,
+      );
     }
   }
 
