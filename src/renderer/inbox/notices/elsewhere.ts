@@ -23,7 +23,7 @@ export function lookRegularly(signal: AbortSignal, look: () => Promise<void>): v
  * What the last look at a workspace has found, also in an earlier start: what comes while the application is closed is
  * news, too. It outlives a change between two others, and ends once the window is there, where its user sees what comes.
  */
-function lastLook(name: string, { actorId, workspaceId, elsewhere, signal }: NoticeContext) {
+export function lastLook(name: string, { actorId, workspaceId, elsewhere, signal }: NoticeContext) {
   const keyOf = (id: string | undefined) => `corvane.notices.${name}.${actorId}.${id}`;
   localStorage.removeItem(keyOf(elsewhere?.shownWorkspaceId));
   return {

@@ -499,6 +499,12 @@ test("a reminder comes at its time though its user is in another workspace", asy
   watchRemindersElsewhere({ ...context, elsewhere, startedAt: Date.now() + 1 }, stand);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shown).toHaveLength(2);
+
+  // After the next start, neither is what the system has shown.
+  vi.resetModules();
+  const nextStart = await import("./reminders.ts");
+  nextStart.watchRemindersElsewhere({ ...context, elsewhere }, stand);
+  await vi.waitFor(() => expect(standing).toEqual(["Take the bread out", "Take the bread out"]));
 });
 
 test("whoever is in another workspace hears of agents, flows and colleagues that need them in the one before", async () => {
