@@ -45,9 +45,13 @@ export function appendMessage(
     VALUES (${room.id}, ${sequence}, ${id}, ${senderType}, ${senderId}, ${senderName}, ${clientMessageId},
       ${content}, ${replyTo}, ${JSON.stringify(details)}, ${createdAt}, ${searchText})`;
   if (message.fileIds?.length) saveFiles(plane, room.id, sequence, message.fileIds);
+  const answered = replyTo && sql.get`SELECT sender_id AS id FROM chat_messages WHERE id = ${replyTo}`;
   for (const { id: participantId, type, targetId } of participants) {
-    if (type === "MEMBER" && targetId !== senderId && mentionsMember(mentions, targetId))
-      sql.run`UPDATE chat_participants SET mention_sequence = ${sequence} WHERE id = ${participantId}`;
+    if (type !== "MEMBER" || targetId === senderId) continue;
+    const isMentioned = mentionsMember(mentions, targetId);
+    if (isMentioned || (answered && answered["id"] === targetId))
+      sql.run`UPDATE chat_participants SET addressed_sequence = ${sequence},
+        mention_sequence = iif(${Number(isMentioned)}, ${sequence}, mention_sequence) WHERE id = ${participantId}`;
   }
   announceRoom(plane, scope, { id: room.id, latestSequence: sequence }, "GROUPCHAT_MESSAGE_ADDED", {
     messageId: id,

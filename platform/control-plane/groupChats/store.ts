@@ -125,6 +125,8 @@ export const groupChatMigrations: Readonly<Record<string, Migration>> = {
   "add-search-texts": addSearchTexts,
   "search-composed-letters":
     "UPDATE chat_messages SET search_text = composed(search_text) WHERE search_text <> composed(search_text)",
+  "note-addressed-members": `ALTER TABLE chat_participants ADD COLUMN addressed_sequence INTEGER NOT NULL DEFAULT 0;
+    UPDATE chat_participants SET addressed_sequence = mention_sequence`,
 };
 
 export interface Room {
@@ -156,6 +158,7 @@ export interface Participant {
   readonly pinned: number;
   readonly readSequence: number;
   readonly mentionSequence: number;
+  readonly addressedSequence: number;
   readonly hiddenVersion: number;
   readonly joinedAt: number;
 }
@@ -211,8 +214,8 @@ export const selectParticipants = (plane: ControlPlane, rest: Fragment): Partici
   allRows(
     plane,
     fragment`SELECT id, room_id AS roomId, type, target_id AS targetId, name, role, nickname, muted, pinned,
-      read_sequence AS readSequence, mention_sequence AS mentionSequence, hidden_version AS hiddenVersion,
-      joined_at AS joinedAt FROM chat_participants WHERE ${rest}`,
+      read_sequence AS readSequence, mention_sequence AS mentionSequence,
+      addressed_sequence AS addressedSequence, hidden_version AS hiddenVersion, joined_at AS joinedAt FROM chat_participants WHERE ${rest}`,
   ) as unknown as Participant[];
 
 export const participantsOf = (plane: ControlPlane, { id }: Pick<Room, "id">): Participant[] =>

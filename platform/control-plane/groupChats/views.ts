@@ -219,7 +219,7 @@ export function roomViews(
       readSequence: own?.readSequence ?? room.latestSequence,
       latestSequence: room.latestSequence,
       mentioned: own !== undefined && own.mentionSequence > own.readSequence,
-      mentionSequence: own?.mentionSequence,
+      addressedSequence: own?.addressedSequence,
       currentRole: own?.role,
       participantCount: fact?.participantCount ?? 0,
       latestMessage: latest && previewOf(latest, attachmentNames, appearance),

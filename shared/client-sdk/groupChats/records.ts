@@ -98,8 +98,8 @@ export interface ListedRoom extends GroupChatRoom {
   readonly latestSequence: number;
   /** An unread message mentions the caller. */
   readonly mentioned: boolean;
-  /** The latest message that mentions the caller, 0 without any. Not from older control planes. */
-  readonly mentionSequence?: number | undefined;
+  /** The latest message that mentions the caller or answers them, 0 without any. Not from older control planes. */
+  readonly addressedSequence?: number | undefined;
   /** Absent while the caller only reads a workspace room. */
   readonly currentRole?: RoomRole | undefined;
   readonly participantCount: number;

@@ -215,7 +215,7 @@ test("senders see who has read their messages", async () => {
   expect((await view(ben, undefined, "tw")).foundMessages).toMatchObject([{ message: { content: "two" } }]);
 });
 
-test("what waits for its reader is what was written to them or names them", async () => {
+test("what waits for its reader is what was written to them, names them or answers them", async () => {
   const { workspaceId, owner, member, ada, ben } = await start();
   const participants = [{ id: member.actorId, type: "MEMBER" }] as const;
   const room = await ada.createRoom(workspaceId, input({ participants }));
@@ -235,6 +235,11 @@ test("what waits for its reader is what was written to them or names them", asyn
   });
   await write(room.id, `[@Ada](mention://member/${owner.actorId}) the customer is on the phone`);
   expect((await ada.listUnread(workspaceId))[0]?.newsId).not.toBe(newsId);
+  await ada.markRead(workspaceId, room.id, 4);
+  const asked = await ada.sendMessage({ workspaceId, roomId: room.id, content: "Who comes?" });
+  await ben.sendMessage({ workspaceId, roomId: room.id, content: "I do", replyTo: asked.message?.id });
+  await write(room.id, "Lunch?");
+  expect(await waiting()).toEqual(["I do", "May I say 500?"]);
 });
 
 test.each<readonly [string, (chat: DesktopGroupChatService, workspaceId: string) => Promise<unknown>]>([

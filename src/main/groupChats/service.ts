@@ -59,16 +59,19 @@ export class DesktopGroupChatService {
     return parseRooms(await api.listGroupChatsV1(""));
   }
 
-  /** What has been said to the user. A room goes on talking behind the message that names them. */
-  async #saidTo(scope: WorkspaceApiScope, { id, kind, mentionSequence = 0, latestMessage }: ListedRoom) {
-    if (kind !== "GROUP" || mentionSequence === 0 || latestMessage?.sequence === mentionSequence)
+  /** What has been said to the user. A room goes on talking behind the message that names or answers them. */
+  async #saidTo(scope: WorkspaceApiScope, { id, kind, addressedSequence = 0, latestMessage }: ListedRoom) {
+    if (kind !== "GROUP" || addressedSequence === 0 || latestMessage?.sequence === addressedSequence)
       return latestMessage;
-    const key = cacheKey(scope, id, String(mentionSequence));
+    const key = cacheKey(scope, id, String(addressedSequence));
     const message = await this.#core.mentions
-      .read(key, async () => (await scope.api.getGroupChatV1(id, mentionSequence + 1, 1, 0, "")).messages[0])
+      .read(
+        key,
+        async () => (await scope.api.getGroupChatV1(id, addressedSequence + 1, 1, 0, "")).messages[0],
+      )
       .catch(() => undefined);
     // It may have been taken back.
-    if (message?.sequence !== mentionSequence || message.recalledAt !== undefined) return latestMessage;
+    if (message?.sequence !== addressedSequence || message.recalledAt !== undefined) return latestMessage;
     return { ...message, content: previewText(message.content, MAX_UNREAD_LENGTH) };
   }
 
@@ -85,15 +88,17 @@ export class DesktopGroupChatService {
       preference,
     }: Pick<ListedRoom, "unreadCount"> & Pick<Conversation, "preference">) =>
       unreadCount > 0 && !preference.muted;
-    const waiting = rooms.filter((room) => isUnread(room) && (room.kind === "DIRECT" || room.mentioned));
+    const isAddressed = ({ kind, mentioned, readSequence, addressedSequence = 0 }: ListedRoom) =>
+      kind === "DIRECT" || mentioned || addressedSequence > readSequence;
+    const waiting = rooms.filter((room) => isUnread(room) && isAddressed(room));
     const messages = await Promise.all(waiting.map((room) => this.#saidTo(scope, room)));
     return [
-      ...waiting.flatMap(({ id, kind, title, mentioned: isMention, mentionSequence }, index) => {
+      ...waiting.flatMap(({ id, kind, title, mentioned: isMention, addressedSequence }, index) => {
         const message = messages[index];
         if (!message) return [];
         const { id: messageId, content } = message;
         const textKind = messageTextKind(message);
-        const newsId = kind === "GROUP" ? `${id} ${mentionSequence}` : messageId;
+        const newsId = kind === "GROUP" ? `${id} ${addressedSequence}` : messageId;
         return { id, channel: "GROUP", title, content, textKind, isMention, newsId } as const;
       }),
       ...ownChats.filter(isUnread).flatMap(({ id, title, latestMessage }) => {

@@ -72,7 +72,7 @@ export function watchInboxElsewhere(context: NoticeContext): void {
   });
 }
 
-/** Colleagues who write to the user, or name them in a room, wait for an answer. Agents have found one. */
+/** Colleagues who write to the user, or name them in a room, wait for an answer. Agents, and whoever answers them there, have found one. */
 export function watchChatsElsewhere(context: NoticeContext): void {
   const { bridge, workspaceId, elsewhere, signal, current } = context;
   const last = lastLook("chats", context);
