@@ -137,15 +137,15 @@ test("tools work in the sandbox only, commands need permission, and what was wri
 
 test("of an attached file that was corrected, the agent hears, or gets it with the message that is tried again", async () => {
   const source = path.join(await temporaryFolder(), "prices.csv");
-  await writeFile(source, "10");
+  await writeFile(source, "1000");
   const attachment = { name: "prices.csv", uri: pathToFileURL(source).href };
   const read = { tool: "read_file", input: { path: sandboxAttachmentPath(attachment) } };
-  const { prompt, results, heard } = await startCloudConversation([read, "10", "Old", read, "1200", "Yes"]);
-  await prompt({ type: "resource_link", ...attachment, size: 2 });
+  const { prompt, results, heard } = await startCloudConversation([read, "1000", "Old", read, "1200", "Yes"]);
+  await prompt({ type: "resource_link", ...attachment });
   await writeFile(source, "1200");
   await prompt();
   expect(heard()).toMatch(/copies in the sandbox lack that.*prices\.csv/);
-  await prompt({ type: "resource_link", ...attachment, size: 4 });
+  await prompt({ type: "resource_link", ...attachment });
   expect(results()?.at(-1)).toContain("1200");
   await prompt();
   expect(heard().match(/copies in the sandbox lack that/g)).toHaveLength(1);

@@ -58,6 +58,8 @@ export class Sandbox {
   readonly #turn: Turn;
   readonly #settings: CloudSettings;
   readonly #uploaded: Set<string>;
+  /** What is corrected while the turn goes on, the next one hears of. */
+  readonly #sent = new Set<string>();
   #connection: Promise<McpConnection> | undefined;
 
   static of(turn: Turn): Sandbox {
@@ -178,14 +180,16 @@ export class Sandbox {
   /** Before each step, since a steering message may bring more. */
   async uploadAttachments(): Promise<void> {
     for (const attachment of this.#turn.attachments) {
-      // The user may have corrected it before they tried again.
-      const version = `${attachment.uri} ${attachment.size}`;
-      if (this.#uploaded.has(version)) continue;
+      if (this.#sent.has(attachment.uri)) continue;
       const file = fileURLToPath(attachment.uri);
-      const files = { [file]: versionOf(await stat(file)) };
-      await this.upload(sandboxAttachmentPath(attachment), file);
-      this.#uploaded.add(version);
-      this.#turn.session.root.record("looked", { files });
+      // The user may have corrected it before they tried again.
+      const version = versionOf(await stat(file));
+      if (!this.#uploaded.has(`${file} ${version}`)) {
+        await this.upload(sandboxAttachmentPath(attachment), file);
+        this.#uploaded.add(`${file} ${version}`);
+        this.#turn.session.root.record("looked", { files: { [file]: version } });
+      }
+      this.#sent.add(attachment.uri);
     }
   }
 

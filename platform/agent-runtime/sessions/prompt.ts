@@ -34,7 +34,6 @@ export interface Attachment {
   /** The model is told of this folder instead of each file in it. */
   readonly folder?: AttachedFolder | undefined;
   readonly mediaType: string | undefined;
-  readonly size?: number | undefined;
 }
 
 /** The message's author, if the client provides one. */
@@ -92,13 +91,12 @@ const optionalText = (value: unknown): string | undefined =>
   typeof value === "string" && value.trim() ? value : undefined;
 
 function readAttachment(link: ValueRecord): Attachment {
-  const { name, title, uri, mimeType, size } = link;
+  const { name, title, uri, mimeType } = link;
   return {
     name: optionalText(title) ?? optionalText(name) ?? "",
     uri: optionalText(uri) ?? "",
     sourceUri: optionalText(extensionOf(link).sourceUri),
     mediaType: optionalText(mimeType),
-    size: isCount(size) ? size : undefined,
   };
 }
 
