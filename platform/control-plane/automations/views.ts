@@ -157,6 +157,8 @@ export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: St
     ...standstillOf(plane, run),
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),
+    ...(run.isAsItWas &&
+      run.createdBy === caller.actorId && { description: loadDefinition(plane, run).description }),
     ...(!isOpen && { inputSnapshot: {}, attemptId: undefined }),
     ...(!readsResult && { result: undefined, omissions: undefined, artifacts: [] }),
   };

@@ -94,6 +94,8 @@ export interface AutomationRun {
   readonly attemptId?: string | undefined;
   readonly artifacts: readonly AutomationRunArtifact[];
   readonly retryOf?: string | undefined;
+  /** The automation's, for its creator, where the run repeats it as it was. */
+  readonly description?: string | undefined;
   readonly createdBy: string;
   readonly createdAt: string;
   readonly startedAt?: string | undefined;
