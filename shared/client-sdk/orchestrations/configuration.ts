@@ -69,7 +69,7 @@ function hasPair(text: string, open: string, close: string): boolean {
 export const isExpression = (value: unknown): boolean =>
   isString(value) && (hasPair(value, "{{", "}}") || hasPair(value, "${", "}"));
 
-const NAMES_VALUES = /(?:\{\{|\$\{)(?!\s*(?:loop|sys|workspace)\.)/;
+const NAMES_VALUES = /(?:\{\{|\$\{)(?!\s*(?:loop|sys|workspace)\.)[^{}]+\}/;
 
 /** Whether a setting names what earlier steps give. Today's date says nothing of that, nor does what a loop is at. */
 export const namesValues = (setting: unknown): boolean => NAMES_VALUES.test(JSON.stringify(setting) ?? "");

@@ -12,12 +12,16 @@ const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
   ["native.orchestration", ["input", false]],
 ]);
 
-/** What the step gets beside the field's text, as long as that names no value. */
-export function unnamedInput(componentKey: string, field: string, value: unknown): "all" | "one" | undefined {
+/** What the step gets beside the field's text, as long as its settings name no value. */
+export function unnamedInput(
+  componentKey: string,
+  field: string,
+  { [field]: text, messages }: ValueRecord,
+): "all" | "one" | undefined {
   const [own, isRead] = FIELDS.get(componentKey) ?? [];
   if (field !== own) return undefined;
-  if (isRead) return namesValues(value) ? undefined : "all";
-  return isFilledText(value) ? undefined : "one";
+  if (isRead) return namesValues([text, messages]) ? undefined : "all";
+  return isFilledText(text) ? undefined : "one";
 }
 
 /** The field in which a program's step should name what it gives on, and doesn't. */

@@ -279,16 +279,6 @@ export function proposalOf(
     return [{ node, config: isSentElsewhere ? (withoutMasks(config) as ValueRecord) : config }];
   });
 
-  // By itself, a program would get what the step before it has made, which may be a review of the letter.
-  for (const { id, componentKey, config } of [
-    ...added,
-    ...changed.map((each) => ({ ...each.node, ...each })),
-  ]) {
-    const field = missingName(componentKey, config);
-    if (field !== undefined)
-      problems.push(`${names.get(id) ?? ""}.${field}: Name the value that it gives on, such as {{s2.text}}.`);
-  }
-
   const removedIds = remove.flatMap((name) => idOf(name) ?? []);
   const nodes = new Map([...graph.nodes, ...added].map((node) => [node.id, node]));
   for (const { node, config } of changed) nodes.set(node.id, { ...node, config });
@@ -335,6 +325,16 @@ export function proposalOf(
       },
     ];
   });
+  // By itself, a program gets what the step before it has made, which may be a review of the letter.
+  for (const id of new Set([
+    ...added.map((node) => node.id),
+    ...connected.map((edge) => edge.targetNodeId),
+  ])) {
+    const { componentKey = "", config = {} } = nodes.get(id) ?? {};
+    const field = missingName(componentKey, config);
+    if (field !== undefined)
+      problems.push(`${names.get(id) ?? ""}.${field}: Name the value that it gives on, such as {{s2.text}}.`);
+  }
   const cut = disconnect.flatMap(({ from, to, port }) => {
     const [sourceId, targetId] = [idOf(from), idOf(to)];
     return graph.edges.filter(

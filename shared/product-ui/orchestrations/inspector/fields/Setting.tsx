@@ -85,7 +85,7 @@ export function ConfigurationTextFieldInput({ field, action, ...rest }: SettingP
   const { fieldLabel } = useSettingLabels();
   const [menuRequest, setMenuRequest] = useState(0);
   const value = values[field];
-  const given = unnamedInput(node.componentKey, field, value);
+  const given = unnamedInput(node.componentKey, field, values);
   return (
     <SettingRow
       field={field}
