@@ -36,6 +36,7 @@ import {
   isJudged,
   isMadeOtherwise,
   isModels,
+  isModelsWithin,
   isNotice,
   isStarted,
   isWrittenWithin,
@@ -276,9 +277,11 @@ function workedOn(parcel: Parcel): Parcel {
  * somebody's salary or what only the flow's starter may look up. But nobody could answer a letter by the "urgent" by which a
  * condition has chosen their way.
  */
-function forColleague({ plan }: RunSituation, parcel: Parcel): Parcel {
+function forColleague({ plan }: RunSituation, { states }: Frame, parcel: Parcel): Parcel {
   const { madeBy, about = [], files } = parcel;
-  if (!isModels(plan, madeBy) || isDecidedBy(plan, madeBy)) return parcel;
+  // What a loop goes through has its name, too, until that is over.
+  const isMade = isModels(plan, madeBy) || (states.has(madeBy) && isModelsWithin(plan, madeBy));
+  if (!isMade || isDecidedBy(plan, madeBy)) return parcel;
   const written = about.filter((each) => isWrittenWithin(plan, each.madeBy));
   const isMeant = ([id, need]: [string, number]) =>
     need !== BEHIND || written.some((each) => each.files[id] === OWN);
@@ -306,6 +309,6 @@ export function incomingOf(situation: RunSituation, frame: Frame, node: GraphNod
   const isTask = componentKey === "native.member" && !isApproval({ config: settings });
   const parcels = given
     .map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel))
-    .map((parcel) => (isTask ? forColleague(situation, parcel) : parcel));
+    .map((parcel) => (isTask ? forColleague(situation, frame, parcel) : parcel));
   return { arrivals, parcels, input: valueOf(given), named: namedInput(situation, frame, node) };
 }

@@ -71,11 +71,13 @@ export const isDecidedBy = (plan: RunPlan, id: string): boolean =>
   });
 
 /** Also by the steps of a loop, which write one section after the other, say. */
-export function isWrittenWithin(plan: RunPlan, id: string): boolean {
+const isWithin = (plan: RunPlan, id: string, isMeant: typeof isWritten): boolean => {
   const node = plan.byId.get(id);
   const steps = node?.componentKey === "native.loop" ? graphStructure(plan.graph).bodyOf(node) : [];
-  return isWritten(plan, id) || steps.some((step) => isWritten(plan, step.id));
-}
+  return isMeant(plan, id) || steps.some((step) => isMeant(plan, step.id));
+};
+export const isWrittenWithin = (plan: RunPlan, id: string): boolean => isWithin(plan, id, isWritten);
+export const isModelsWithin = (plan: RunPlan, id: string): boolean => isWithin(plan, id, isModels);
 
 const readsVariable = (text: string, name: string) => new RegExp(String.raw`\bloop\.${name}\b`).test(text);
 
