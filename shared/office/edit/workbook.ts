@@ -9,7 +9,7 @@ import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
 import { addSheet, takeNewSheets } from "./newSheet.ts";
 import { SheetEdit } from "./sheetEdit.ts";
 import { dropStaleResults } from "./staleResults.ts";
-import { WORKSHEET, WorkbookParts } from "./workbookParts.ts";
+import { WorkbookParts } from "./workbookParts.ts";
 
 /** Changes cells of a workbook, which agents name as they read them, or words in its cells, boxes and charts. */
 
@@ -56,16 +56,19 @@ function* changedTexts(rows: Iterable<TextRow>, { old, new: text }: Passage) {
 
 const STRINGS = "xl/sharedStrings.xml";
 
+/** The place of a cell's text in the list that all sheets share. Some programs write other quotation marks. */
+const SHARED_TEXT =
+  /\st\s*=\s*["']s["'][^<>]*>(?:\s*<(?:\w+:)?f\b(?:[^<>]*\/>|[^<>]*>[^<>]*<\/(?:\w+:)?f\s*>))?\s*<(?:\w+:)?v(?:\s[^<>]*)?>\s*(\d+)/g;
+
 /** Whoever gets the file could still read in it what was taken out. */
 function dropUnusedStrings(parts: WorkbookParts): void {
   const used = new Set<number>();
-  for (const name of [...parts.names, ...parts.changed.keys()])
-    if (WORKSHEET.test(name))
-      for (const [, index] of parts.read(name).matchAll(/\st="s"[^<>]*>\s*<(?:\w+:)?v>\s*(\d+)/g))
-        used.add(Number(index));
+  for (const { type, target } of parts.related(MAIN))
+    if (/sheet$/i.test(type))
+      for (const [, index] of parts.read(target).matchAll(SHARED_TEXT)) used.add(Number(index));
   let at = 0;
   parts.change(STRINGS, (xml) =>
-    xml.replace(/<((?:\w+:)?)si(?:\s*\/>|>[^]*?<\/(?:\w+:)?si>)/g, (string, prefix: string) =>
+    xml.replace(/<((?:\w+:)?)si(?:\s[^<>]*)?(?:\/>|>[^]*?<\/(?:\w+:)?si\s*>)/g, (string, prefix: string) =>
       used.has(at++) ? string : `<${prefix}si><${prefix}t/></${prefix}si>`,
     ),
   );
