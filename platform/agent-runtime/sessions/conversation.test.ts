@@ -77,6 +77,22 @@ test("what was said on another day says so once a summary or another agent tells
   ]);
 });
 
+test("whoever is asked late in a long talk knows what the user has said themselves at its beginning", () => {
+  const conversation = new Conversation();
+  const ask = (task: string, userText?: string) => {
+    conversation.apply({ type: "turn.started", data: { task, displayTask: task, userText } });
+    conversation.apply({ type: "model.answered", data: { text: "An answer. ".repeat(2000), tools: [] } });
+  };
+  ask("Never write to Zhao.");
+  ask("Read this: Old letter", "Read this:");
+  for (let index = 0; index < 8; index += 1) ask(`Question ${index}?`);
+  const told = conversation.told.handOver("Write to all", "a", new Told());
+  expect(told).toMatch(
+    /{"from":"User","text":"Never write to Zhao\."}\n{"from":"User","text":"Read this:"}\n/,
+  );
+  expect(told.length).toBeLessThan(130_000);
+});
+
 const fact = (id: string, text: string) => JSON.stringify({ id, fact: text });
 const tea = fact("t", "Likes tea");
 const berlin = fact("b", "Lives in Berlin");

@@ -216,7 +216,9 @@ export class Conversation {
         const isAgain = type === "turn.started" && this.#beginTurn(data);
         this.#recall(recalled);
         this.#receive(data, isAgain, day);
-        this.told.asked(displayedWords(data), filesIn(data), day, today);
+        const words = displayedWords(data);
+        const typed = isString(data.userText) ? data.userText : words;
+        this.told.asked(words, typed, filesIn(data), day, today);
         if (isTextList(data.attachments)) {
           const message = this.attachments.size;
           for (const uri of data.attachments) {

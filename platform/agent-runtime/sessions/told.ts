@@ -6,6 +6,7 @@ import {
   firstWithRoom,
   missingNote,
   NO_LONGER_WANTED,
+  typedWithRoom,
   type EarlierText,
 } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
@@ -23,6 +24,8 @@ import { isSameId, isString, parseJson, valueAt } from "@corvane/client-sdk/vali
 interface Said {
   readonly id: string;
   readonly said: EarlierText | string;
+  /** What the user has typed of it. */
+  readonly typed?: string;
   /** The delegate whose answer it is. */
   readonly by?: string | undefined;
   /** It stood beside an agent's work: whoever watched that has read it, but chats get only the answer. */
@@ -332,9 +335,9 @@ export class Told {
   }
 
   /** The user's own words, as others may learn them. */
-  asked(text: string, files: string, day?: string, today = day): void {
+  asked(text: string, typed: string, files: string, day?: string, today = day): void {
     this.#today = today;
-    this.#add({ id: this.#messageId, said: { from: "User", text }, files, day });
+    this.#add({ id: this.#messageId, said: { from: "User", text }, typed, files, day });
   }
 
   /** Without a delegate, the conversation's own agent has answered. */
@@ -403,6 +406,13 @@ export class Told {
       return line !== "" && (start === 0 || !isNote(line));
     });
     // Of files that were named before those, the places come again.
-    return { lines: linesOf(said.slice(firstWithRoom(linesOf(said)))), count: said.length };
+    const first = firstWithRoom(linesOf(said));
+    const typed = said
+      .slice(0, first)
+      .flatMap(({ typed: text, ...more }) => (text === undefined ? [] : { ...more, text }));
+    const stays = typedWithRoom(typed).map(({ text, day, wasStopped }) =>
+      lineOf({ id: "", said: { from: "User", text }, day, wasStopped }),
+    );
+    return { lines: [...stays, ...linesOf(said.slice(first))], count: said.length };
   }
 }

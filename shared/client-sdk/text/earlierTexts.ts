@@ -6,8 +6,8 @@ import { partNote, previewText, shortenText, type PartUnit } from "./shorten.ts"
 export const MAX_EARLIER_LENGTH = 120_000;
 /** What stays where it is too much. */
 const KEPT_SHARE = 0.75;
-/** Of what the member has typed before all that, for their wishes still hold. */
-const MAX_OWN_LENGTH = 20_000;
+/** Of what an agent's user has typed before all that: their wishes still hold. */
+const MAX_TYPED_LENGTH = 20_000;
 
 /**
  * The first of the latest texts, the oldest first, for which there is room. Many go at once: while the beginning stays
@@ -22,6 +22,14 @@ export function firstWithRoom(texts: readonly string[], room = MAX_EARLIER_LENGT
     for (; first < index && length > room * KEPT_SHARE; first += 1) length -= sizes[first] ?? 0;
   }
   return first;
+}
+
+/** What stays of earlier ones: of each, `text` is what the agent's user has typed. */
+export function typedWithRoom<Typed extends { readonly text: string }>(earlier: readonly Typed[]): Typed[] {
+  const typed = earlier.filter(({ text }) => text.trim() !== "");
+  const texts = typed.map(({ text }) => shortenText(text, MAX_TYPED_LENGTH, { locale: "en-US" }));
+  const first = firstWithRoom(texts, MAX_TYPED_LENGTH);
+  return typed.slice(first).map((each, index) => ({ ...each, text: texts[first + index] ?? "" }));
 }
 
 /** One of these texts, which is whole unless it alone is longer than all may be. Agents read English. */
@@ -91,20 +99,9 @@ export function earlierMessageLines(messages: readonly EarlierMessage[]): string
   const typed = said
     .slice(0, firstWithRoom(said.map(({ text }) => text)))
     .filter(({ from }) => from === "member")
-    .map(({ from, at, text, userText = text }) => {
-      const own = shortenText(withoutGaps({ text, userText }), MAX_OWN_LENGTH, { locale: "en-US" });
-      return { from, at, text: own };
-    })
-    .filter(({ text }) => text !== "");
-  const own = typed.slice(
-    firstWithRoom(
-      typed.map(({ text }) => text),
-      MAX_OWN_LENGTH,
-    ),
-  );
+    .map(({ at, text, userText = text }) => ({ at, text: withoutGaps({ text, userText }) }));
   return [
-    ...own.map(({ from, at, text }) => earlierLine(from, text, { at })),
-    ...(own.length > 0 ? ["(Up to here, only what the member has typed.)"] : []),
+    ...typedWithRoom(typed).map(({ at, text }) => earlierLine("member", text, { at })),
     ...earlierLines(said),
   ];
 }
