@@ -18,6 +18,7 @@ import {
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
 import { createDesktopOrchestrationService } from "../../main/orchestrations/service.ts";
+import { currentWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import { startTeam } from "../../main/workItems/testing/team.ts";
 import { registerTestDesktop } from "../runtimeIdentity/testing/registeredDesktop.ts";
 import { OrchestrationMcpReceipts } from "./mcpReceipts.ts";
@@ -160,6 +161,23 @@ test("a tool is called on the desktop that has started the run, whoever else loo
   await desktop(async () => answer("high")).loadProductRunDebug(workspaceId, run.id, "en-US");
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(calls).toHaveLength(1);
+});
+
+test("a run's tools are called in its workspace though its user has gone to another one", async () => {
+  const { plane, workspaceId, flows, desktop, owner } = await setUp();
+  const { identity } = owner.core;
+  const status = async () => ({ ...(await identity.status()), currentWorkspaceId: crypto.randomUUID() });
+  const away = { ...owner, core: { ...owner.core, identity: { ...identity, status } } } as typeof owner;
+  const run = await flows.start(await flows.draw(withTool), { topic: "tides" });
+  await reached(plane, run.id, "tool", "WAITING");
+  const places: unknown[] = [];
+  const call = async () => {
+    places.push(currentWorkbenchAccess()?.owner.workspaceId);
+    return answer("high");
+  };
+  await desktop(call, true, away).serveLocalMcpCalls(workspaceId);
+  expect(await settled(plane, run.id)).toBe("COMPLETED");
+  expect(places).toEqual([workspaceId]);
 });
 
 test("while the desktop that has started the run is off, another one calls the tools that it has, too", async () => {

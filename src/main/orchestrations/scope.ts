@@ -44,6 +44,8 @@ export function orchestrationScope(client: ControlPlaneClient, identity: ScopeId
   return {
     /** Any member. */
     context,
+    /** For work in the background, which goes on in all of the member's workspaces. */
+    anyContext: workspaceScope(identity, { ...ORCHESTRATION_SCOPE, isForAll: true }, client),
     /** A member who may create and change orchestrations. */
     accessContext: async (workspaceId: string): Promise<WorkspaceApiScope> => {
       const scope = await context(workspaceId);

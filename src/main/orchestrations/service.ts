@@ -50,7 +50,7 @@ export function createDesktopOrchestrationService(
   discoverMcpTools?: DiscoverMcpTools,
 ) {
   const scope = orchestrationScope(client, identity);
-  const localRuns = localMcpRuns(scope.context, runs.localMcp);
+  const localRuns = localMcpRuns(scope.anyContext, runs.localMcp);
   return {
     ...definitionOperations(scope),
     ...lifecycleOperations(scope),

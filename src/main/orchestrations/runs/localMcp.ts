@@ -15,6 +15,7 @@ import type {
   OrchestrationLocalMcpPort,
   PreparedMcpCall,
 } from "../../connectors/ports.ts";
+import { runWithWorkbenchAccess, workbenchAccessOf } from "../../identity/ownerAccess.ts";
 import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
 import type { OrchestrationChanged } from "../../realtime/orchestrationObserver.ts";
 
@@ -96,7 +97,7 @@ const isPendingCall = (call: unknown): call is PendingCall =>
   isString(call["tool"]) &&
   isRecord(call["arguments"]);
 
-/** The member has signed out, switched the workspace or lost it. Anything else may pass. */
+/** The member has signed out or lost the workspace. Anything else may pass. */
 const isIdentityLost = (failure: unknown) =>
   isOneOf(failureText(failure), [
     "DESKTOP_AUTH_REQUIRED",
@@ -107,7 +108,10 @@ const isIdentityLost = (failure: unknown) =>
 const statusOf = (failure: unknown) => (failure instanceof ControlPlaneFailure ? failure.status : undefined);
 const endsLoop = (failure: unknown) => [401, 403, 404].includes(statusOf(failure) ?? 0);
 
-/** Makes the calls of runs that wait for this desktop, one loop for each run. */
+/**
+ * Makes the calls of runs that wait for this desktop, one loop for each run. They go on after the member has gone to
+ * another workspace, so `context` has to be there for each of theirs.
+ */
 export function localMcpRuns(
   context: (workspaceId: string) => Promise<WorkspaceApiScope>,
   ports: LocalMcpPorts | undefined,
@@ -239,14 +243,14 @@ export function localMcpRuns(
   const startLocalMcpLoop = (scope: WorkspaceApiScope, runId: string): void => {
     if (running.has(runId)) return;
     running.add(runId);
-    void drive(scope, runId)
+    void runWithWorkbenchAccess(workbenchAccessOf(scope), () => drive(scope, runId))
       .catch(() => console.warn(EVENTS_UNAVAILABLE))
       .finally(() => running.delete(runId));
   };
 
   return {
     startLocalMcpLoop,
-    /** For all of the user's runs in the open workspace, however they were started. */
+    /** For all of the user's runs in the workspace, however they were started. */
     async serveLocalMcpCalls(workspaceId: string): Promise<void> {
       if (!ports) return;
       const scope = await context(workspaceId);
