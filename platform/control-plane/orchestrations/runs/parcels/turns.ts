@@ -3,8 +3,9 @@ import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
-import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Frame, RunSituation } from "../context.ts";
 import type { NodeState } from "../store.ts";
@@ -30,6 +31,9 @@ import { besideList, filesIn, started } from "./started.ts";
 import { isStarted } from "./steps.ts";
 
 /** What a loop's turns begin with, and what they and flows end with. */
+
+/** Of each text that has led to an element of a loop's list, which may have a thousand. */
+const MAX_KEPT = 10_000;
 
 /** What each turn of a loop begins with. */
 export function turnsOf(
@@ -112,15 +116,21 @@ export function endOf(situation: RunSituation, frame: Frame) {
 
 /** What goes beyond a loop's turn or a flow: nothing that somebody has refused, also where others have worked on that. */
 function ended(situation: RunSituation, { turn }: Frame, parcel: Parcel): Parcel {
+  const { plan, run } = situation;
   const { refusal, replyTo } = parcel;
   // Whoever goes on there has what had come to the loop, or was given to the flow.
   const isOwn = ({ madeBy, isAround = false }: Parcel) =>
     madeBy !== ATTEMPT &&
     !isAround &&
-    (turn !== undefined || (madeBy !== CALLER && !isStarted(situation.plan, madeBy)));
-  const about = parcel.about?.filter(isOwn) ?? [];
+    (turn !== undefined || (madeBy !== CALLER && !isStarted(plan, madeBy)));
+  const isElement = turn?.variables["item"] !== undefined;
+  const about = (parcel.about ?? []).filter(isOwn).map((each) => {
+    const { value } = each;
+    const isLong = isElement && isString(value) && value.length > MAX_KEPT;
+    return isLong ? { ...each, value: shortenText(value, MAX_KEPT, run) } : each;
+  });
   // A loop that goes on until something holds tries again with what was refused.
-  const isOver = turn === undefined || turn.variables["item"] !== undefined;
+  const isOver = turn === undefined || isElement;
   if (!isOver || (refusal === undefined && replyTo === undefined)) return { ...parcel, about };
   const own = ownFiles([parcel]);
   const given = turn ? ownFiles(turn.parcels) : allFiles([started(situation)]);
