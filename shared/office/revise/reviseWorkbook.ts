@@ -156,7 +156,7 @@ const cellOf = (sheet: string, name: string) => `${sheet}!${name}`;
 
 /** Not every program calculates what it shows, such as a phone's preview. Gives the results of the formulas concerned. */
 function calculateAnew(parts: WorkbookParts, sheets: readonly SheetPart[], changed: Changes) {
-  dropStaleResults(parts, sheets, changed);
+  if (changed.length > 0) dropStaleResults(parts, sheets, changed);
   const found = resultsIn(parts, sheets);
   const results = Map.groupBy(found, ([sheet]) => sheet);
   for (const { name, part } of sheets) {
@@ -239,8 +239,8 @@ export function reviseWorkbook(
     if (others.size > 0) dropNotes(parts, part, others);
     for (const { row, column } of written) changed.push({ sheet: name, row, column });
   }
-  if (changed.length > 0) {
-    const results = calculateAnew(parts, sheets, changed);
+  const results = calculateAnew(parts, sheets, changed);
+  if (withFormula.length > 0) {
     const fixed = withFormula.filter(
       ({ sheet, cell }) => !isAlike(results.get(cellOf(sheet.name, cell.name)), cell.content?.value),
     );
@@ -264,7 +264,7 @@ export function reviseWorkbook(
   }
   const isArranged = order && !isInOrder(sheets, order);
   if (isArranged && !arrangeSheets(parts, sheets, order)) return undefined;
-  if (isArranged || changed.length > 0) refresh(parts);
+  if (isArranged || changed.length > 0 || results.size > 0) refresh(parts);
   parts.change(STYLES, () => styles.toString());
   for (const [name, xml] of partsForExtension(parts.read, names, extension)) parts.changed.set(name, xml);
   if (parts.changed.size === 0) return bytes;

@@ -84,7 +84,8 @@ export const ADAPTATIONS = {
     const [ZIP, COMPOUND] = [0x50, 0xd0];
     const days = (date) => Date.UTC(...date) / 86400000 + 25569;
     const [LOCAL_DAY, FIRST_DAY] = ["m/d/yy", 60];
-    const cellsOf = (sheet) => (sheet?.["!data"]?.flat() ?? Object.values(sheet ?? {})).filter((cell) => cell?.z && cell.z !== "General");
+    const allCells = (sheet) => sheet?.["!data"]?.flat() ?? Object.values(sheet ?? {});
+    const cellsOf = (sheet) => allCells(sheet).filter((cell) => cell?.z && cell.z !== "General");
     // The library can't read "dd.mm.yyyy" and "yyyy年m月d日", which many programs write without quotes.
     const readable = (format) =>
       format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]|上午\/下午|([^\x20-\x7E]+)|(?<=[dmy])\./gi, (part, foreign) => (foreign ? '"' + foreign + '"' : part === "." ? "\\." : part));
@@ -94,7 +95,9 @@ export const ADAPTATIONS = {
     };
     const settleDays = (book) => {
       const settings = book.Workbook?.WBProps ?? {};
-      for (const sheet of Object.values(book.Sheets ?? {}))
+      for (const sheet of Object.values(book.Sheets ?? {})) {
+        // A day that comes into such a cell would show as a number.
+        for (const cell of allCells(sheet)) if (cell?.z === "General") delete cell.z;
         for (const cell of cellsOf(sheet)) {
           // In a column of amounts, the heading "Price" would be called " Price ", which no script asks for.
           if (cell.t === "s") cell.w = cell.v;
@@ -110,6 +113,7 @@ export const ADAPTATIONS = {
           else continue;
           delete cell.w;
         }
+      }
       settings.date1904 = false;
       return book;
     };
@@ -299,7 +303,8 @@ export const ADAPTATIONS = {
         const format = cell.z === LOCAL_DAY ? "yyyy-mm-dd" : readable(cell.z);
         if (cell.t === "s") continue;
         const value = daysOf(cell);
-        if (!(value < 0) && (format === cell.z || /^\d{4}-/.test(cell.w))) continue;
+        // A day's text may be that of another one, which stood there before.
+        if (cell.t !== "d" && !(value < 0) && (format === cell.z || /^\d{4}-/.test(cell.w))) continue;
         // Of a format that it can't read, the library has something to say itself.
         try { cell.w = say(format, value); } catch {}
       }
@@ -375,6 +380,17 @@ export const ADAPTATIONS = {
       const { font, fill, border, alignment } = cell?.s ?? {};
       return font || fill || border || alignment ? [{ name, look: cell.s }] : [];
     });
+    // Excel knows its newer functions by other names than people do.
+    const withStoredFormulas = (book, run) => {
+      const cells = formulasOf(book).map(({ cell }) => cell), shown = cells.map(({ f }) => f);
+      const stored = cells.length > 0 ? JSON.parse(storedFormulas(JSON.stringify(shown))) : [];
+      cells.forEach((cell, at) => { cell.f = stored[at]; });
+      try {
+        return run();
+      } finally {
+        cells.forEach((cell, at) => { cell.f = shown[at]; });
+      }
+    };
     const OWN_TYPES = ["array", "base64", "buffer"];
     const writeAnew = (book, settings) => {
       const { bookType = "xlsx", type } = settings;
@@ -385,8 +401,9 @@ export const ADAPTATIONS = {
       }
       for (const sheet of sheets) sheet["!cols"] ??= columnsOf(sheet);
       const looks = book.SheetNames.map((name, at) => ({ name, cells: looksOf(sheets[at]) })).filter(({ cells }) => cells.length > 0);
-      if (!OWN_TYPES.includes(type) || looks.length === 0) return write(book, settings);
-      const bytes = revise(write(book, { ...settings, type: "array" }), "." + bookType, JSON.stringify(looks));
+      if (!OWN_TYPES.includes(type) || (looks.length === 0 && formulasOf(book).length === 0)) return withStoredFormulas(book, () => write(book, settings));
+      const written = withStoredFormulas(book, () => write(book, { ...settings, type: "array" }));
+      const bytes = revise(written, "." + bookType, JSON.stringify(looks));
       return type === "base64" ? bytes.toBase64() : bytes;
     };
     XLSX.write = (book, settings = {}) => {

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
+import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 import { decodeEntryName } from "@corvane/client-sdk/zip/reader.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
@@ -73,6 +74,9 @@ const withoutTables = (workbook: ArrayBuffer, formulas: string): string =>
   JSON.stringify(
     formulasWithoutTables(new Uint8Array(workbook), JSON.parse(formulas) as Required<CellFormula>[]),
   );
+
+const storedFormulas = (formulas: string): string =>
+  JSON.stringify((JSON.parse(formulas) as unknown[]).map((formula) => storedFormula(String(formula))));
 
 const readRows = (list: string): string => JSON.stringify(parseCsv(list));
 
@@ -166,6 +170,7 @@ export async function runInMachine(
     readRows,
     readValues,
     revise,
+    storedFormulas,
     withoutTables,
   })) {
     const answer = call as (...values: unknown[]) => unknown;

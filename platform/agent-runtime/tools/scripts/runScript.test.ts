@@ -196,11 +196,12 @@ test("who has prices raised by a script gets the new sums, also in a CSV file, a
        Prices.B2.v *= 1.1;
        Prices.A2.v = "Green tea";
        xlsx.utils.sheet_add_aoa(book.Sheets.Stock, [[4]], { origin: "A3" });
+       xlsx.utils.sheet_add_aoa(Prices, [[new Date(2026, 4, 1)]], { origin: "A4" });
        Prices["!cols"] = [{ wch: 30 }];
        console.log(xlsx.utils.sheet_to_csv(Prices));
        xlsx.writeFile(book, "prices.xlsx");
        xlsx.writeFile(xlsx.utils.book_new(book.Sheets.Stock, "Stock"), "stock.xlsx");
-       const sums = xlsx.utils.aoa_to_sheet([[20, 22, { t: "n", f: "A1+B1" }]]);
+       const sums = xlsx.utils.aoa_to_sheet([[20, 22, { t: "n", f: "A1+B1" }, { f: "IFS(A1>0,7)" }]]);
        xlsx.writeFile(xlsx.utils.book_new(sums, "Sums"), "sums.xlsx");`,
       "prices.xlsx",
     ),
@@ -226,14 +227,18 @@ test("who has prices raised by a script gets the new sums, also in a CSV file, a
   await prompt("Go", { approval: "never" });
   expect(toolResults()).toEqual([
     expect.stringMatching(
-      /^Item,Price\nGreen tea,11\nTotal,11\nUnknown here,6\nprices.xlsx is written. What was in it before .*\nstock.xlsx is written.\nsums.xlsx is written.$/,
+      /^Item,Price\nGreen tea,11\nTotal,11\n2026-05-01,6\nprices.xlsx is written. What was in it before .*\nstock.xlsx is written.\nsums.xlsx is written.$/,
     ),
     "42",
   ]);
-  const [changed, alone] = [new ExcelJS.Workbook(), new ExcelJS.Workbook()];
+  const [changed, alone, made] = [new ExcelJS.Workbook(), new ExcelJS.Workbook(), new ExcelJS.Workbook()];
   await changed.xlsx.readFile(path.join(cwd, "prices.xlsx"));
   await alone.xlsx.readFile(path.join(cwd, "stock.xlsx"));
+  await made.xlsx.readFile(path.join(cwd, "sums.xlsx"));
+  // Excel has this name for it.
+  expect(made.getWorksheet("Sums")?.getCell("D1").value).toEqual({ formula: "_xlfn.IFS(A1>0,7)", result: 7 });
   expect(changed.getWorksheet("Prices")?.getCell("B3").result).toBe(11);
+  expect(changed.getWorksheet("Prices")?.getCell("A4").value).toEqual(new Date("2026-05-01"));
   expect(changed.getWorksheet("Prices")).toMatchObject({
     views: [{ state: "frozen" }],
     columns: [{ width: 30 }, {}],
