@@ -82,7 +82,7 @@ const asData = (
   { senderName, createdAt, writtenAt, attachments, content, quoted, forwardedFrom }: ShownMessage,
   attached: ReadonlySet<string>,
   timeOf: (time: string) => string,
-  more: { readonly wasStopped?: string; readonly messageId?: string } = {},
+  more: Readonly<Partial<Record<"wasStopped" | "isUnderWay" | "messageId", string>>> = {},
 ) => {
   const files = attachments.filter(({ id }) => attached.has(id)).map(({ fileName }) => fileName);
   const others = attachments.filter(({ id }) => !attached.has(id));
@@ -168,6 +168,9 @@ function mayLackFile(messages: readonly SentMessage[], sentAt: string): boolean 
   return byPeople.length > 0 && !byPeople.some(({ createdAt }) => isStillNew(createdAt, sentAt, lastAskedAt));
 }
 
+/** Else a colleague's "Stop!" would seem to end it, and their correction to be all that is still to be done. */
+const UNDER_WAY = "an agent is still at work on this; only its sender can stop or change that";
+
 interface PromptParts {
   /** The message's own id. */
   readonly id: string;
@@ -183,6 +186,8 @@ interface PromptParts {
   readonly takenBack?: readonly SentMessage[];
   /** The ids of messages on which the work was stopped. */
   readonly stopped?: ReadonlySet<string>;
+  /** The ids of others' messages on which agents are at work. */
+  readonly underWay?: ReadonlySet<string>;
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
   /** How many of its own the message has, which stand behind those. */
@@ -210,6 +215,7 @@ export function workMessageWorkbenchPrompt(
     withOlderFiles = [],
     takenBack = [],
     stopped = new Set(),
+    underWay = new Set(),
     attached,
     ownFiles = 0,
     quoted,
@@ -249,12 +255,10 @@ export function workMessageWorkbenchPrompt(
     id,
     earlier: shown.map((message) => ({
       id: knownId(message),
-      line: asData(
-        message,
-        attached,
-        timeOf,
-        !message.recalledAt && stopped.has(message.id) ? { wasStopped: NO_LONGER_WANTED } : {},
-      ),
+      line: asData(message, attached, timeOf, {
+        ...(!message.recalledAt && stopped.has(message.id) && { wasStopped: NO_LONGER_WANTED }),
+        ...(!message.recalledAt && underWay.has(message.id) && { isUnderWay: UNDER_WAY }),
+      }),
     })),
     // Quotations name an agent's answer as everybody does.
     takenBack: takenBack.flatMap((message) => [...new Set([message.id, knownId(message)])]),

@@ -816,16 +816,20 @@ test("what a message asks for ends when it is taken back, also while its agent w
   await delivered();
 });
 
-test("“Stop!” ends what its sender has asked the same agent before, and is answered", async () => {
-  const { ada, list, say } = await start();
+test("“Stop!” ends what its sender has asked the same agent before, and nothing of others, and is answered", async () => {
+  const { ada, ben, run, list, say } = await start();
   await say("Write to Zhao");
   await ada.prompts.next();
+  const other = await run(ben, undefined, await temporaryFolder());
+  await say("Stop!", other);
+  expect((await other.prompts.next()).text).toMatch(/"isUnderWay":"[^"]*","text":"@Writer Write to Zhao"/);
+  expect((await list(ada)).map(({ state }) => state)).not.toContain("cancelled");
   await say("And to Kim");
   await say("Stop! Wrong one.");
   const stop = await ada.prompts.next();
   expect(stop.text).toContain("Stop! Wrong one.");
   await vi.waitFor(async () =>
-    expect((await list(ada)).map(({ state }) => state)).toEqual(["running", "cancelled", "cancelled"]),
+    expect((await list(ada)).filter(({ state }) => state === "cancelled")).toHaveLength(2),
   );
 });
 
