@@ -207,6 +207,12 @@ export const automationFormMessages = defineMessages({
     "空欄なら続けます",
     "비워 두면 계속 실행됩니다",
   ],
+  "automation.form.ended": [
+    "最后一天是 {day}，在这之前不会再运行。可在“更多选项”中更改这一天。",
+    "Its last day is {day}, so it isn't due any more. You can change that day under “More options”.",
+    "最終日が {day} のため、もう実行されません。最終日は「その他のオプション」で変更できます。",
+    "마지막 날이 {day}이므로 더 이상 실행되지 않습니다. 마지막 날은 “추가 옵션”에서 바꿀 수 있습니다.",
+  ],
   "automation.form.timeoutSeconds": ["时限（秒）", "Time limit (seconds)", "制限時間（秒）", "제한 시간(초)"],
   "automation.form.maxAttempts": ["最多尝试次数", "Attempts at most", "最大試行回数", "최대 시도 횟수"],
   "automation.form.initialBackoffSeconds": [

@@ -384,6 +384,7 @@ function AutomationForm({ automation, creation, stored, onChange, save, onClose 
             <WhoFields {...{ draft, options, onChange, automation }} />
             <TriggerFields
               triggers={draft.triggers}
+              lastDay={draft.lastDay}
               onChange={(triggers) => onChange(changeTriggers(draft, triggers))}
             />
             <WhereFields {...{ draft, options, onChange }} />

@@ -11,28 +11,38 @@ import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { ScheduleField } from "../components/schedules/ScheduleField.tsx";
-import { useTranslate } from "../i18n/useTranslate.ts";
-import { newSchedule } from "./draft.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { isDueBy, newSchedule } from "./draft.ts";
 
 interface TriggerFieldsProps {
   readonly triggers: readonly AutomationTrigger[];
+  /** Empty for an automation without an end. */
+  readonly lastDay: string;
   readonly onChange: (triggers: readonly AutomationTrigger[]) => void;
 }
 
 function Details({
   trigger,
+  lastDay,
   onChange,
-}: {
+}: Pick<TriggerFieldsProps, "lastDay"> & {
   readonly trigger: AutomationTrigger;
   readonly onChange: (trigger: AutomationTrigger) => void;
 }) {
   const t = useTranslate();
+  const format = useFormat();
   const { kind, schedule = "", timezone = "", eventFilters = [] } = trigger;
   if (kind === "SCHEDULE")
     return (
       <ScheduleField
         label={t("automation.form.times")}
         value={{ schedule, timezone }}
+        // One that is done only once ends on its day, which is folded away.
+        error={
+          lastDay === "" || isDueBy(lastDay, trigger)
+            ? undefined
+            : t("automation.form.ended", { day: format.date(lastDay) })
+        }
         onValueChange={(value) => onChange({ ...trigger, ...value })}
       />
     );
@@ -54,7 +64,7 @@ function Details({
 }
 
 /** Most automations have one start; others, such as those an agent has set up, may have several. */
-export function TriggerFields({ triggers, onChange }: TriggerFieldsProps) {
+export function TriggerFields({ triggers, lastDay, onChange }: TriggerFieldsProps) {
   const t = useTranslate();
   const replace = (index: number, ...next: AutomationTrigger[]) =>
     onChange(triggers.toSpliced(index, 1, ...next));
@@ -80,7 +90,7 @@ export function TriggerFields({ triggers, onChange }: TriggerFieldsProps) {
                 <IconButton icon={Trash2} label={t("common.remove")} onClick={() => replace(index)} />
               )}
             </div>
-            <Details trigger={trigger} onChange={(next) => replace(index, next)} />
+            <Details trigger={trigger} lastDay={lastDay} onChange={(next) => replace(index, next)} />
           </div>
         ))}
       </div>

@@ -164,11 +164,14 @@ const beginningOf = (firstDay: string): string =>
 
 const dueOf = ({ schedule = "", timezone = "" }: AutomationTrigger) => ({ schedule, timezone });
 
-/** Whether each of its schedules comes due before its end. */
+/** Whether it still comes due once by its last day. What isn't scheduled always can. */
+export const isDueBy = (lastDay: string, trigger: AutomationTrigger): boolean =>
+  trigger.kind !== "SCHEDULE" || comesDue(dueOf(trigger), endOf(lastDay));
+
 export const areTriggersValid = ({ triggers, firstDay, lastDay }: AutomationDraft): boolean =>
   triggers.length > 0 &&
   (lastDay === "" || firstDay <= lastDay) &&
-  triggers.every((trigger) => trigger.kind !== "SCHEDULE" || comesDue(dueOf(trigger), endOf(lastDay)));
+  triggers.every((trigger) => isDueBy(lastDay, trigger));
 
 const titleOf = ({ title, runbook, executor }: AutomationDraft): string =>
   title.trim() ||

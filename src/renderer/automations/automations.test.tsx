@@ -77,7 +77,7 @@ function setUp(
   const { bridge } = fakeBridge({
     autopilots: {
       execute: sent,
-      load: () => ({ canCreate: true, creationOptions, detail }),
+      load: () => ({ canCreate: true, creationOptions, detail: { ...detail, automation: standing() } }),
       loadDetail: () => ({ ...detail, automation: standing() }),
       loadPage: () => ({ items: [], total: 0 }),
       loadCreationData: () => ({ creationOptions, templates: [] }),
@@ -174,6 +174,17 @@ test("an edit keeps what it doesn't touch, also while the executor is gone", asy
     patch: { title: "Each morning", mode: "CREATE_WORK_ITEM", triggers: automation.triggers },
   });
   expect(command).not.toHaveProperty("patch.executorId");
+});
+
+test("whoever gives another time to what was done only once reads that it has ended", async () => {
+  const done = { ...automation, expiresAt: "2026-01-05T22:59:59.000Z" };
+  const { bridge, at } = setUp(
+    () => ({ kind: "success", message: "Saved" }),
+    () => done,
+  );
+  await show(at(`/autopilots/${id}`, <DesktopAutopilotsPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Edit" }));
+  await screen.findByText(/^Its last day is .*2026, so it isn't due any more/);
 });
 
 test("an edit on two desktops undoes nothing unseen", async () => {

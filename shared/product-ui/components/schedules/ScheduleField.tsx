@@ -35,6 +35,8 @@ export function comesDue({ schedule, timezone }: Schedule, end?: string): boolea
 interface ScheduleFieldProps {
   readonly label: string;
   readonly value: Schedule;
+  /** What else keeps it from coming due. */
+  readonly error?: string | undefined;
   readonly onValueChange: (value: Schedule) => void;
 }
 
@@ -171,7 +173,7 @@ function Details(props: PartProps) {
 }
 
 /** When something recurs, with the next times below. What would never come due shows as an error. */
-export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProps) {
+export function ScheduleField({ label, value, error, onValueChange }: ScheduleFieldProps) {
   const t = useTranslate();
   const format = useFormat();
   const locale = useLocale();
@@ -187,7 +189,7 @@ export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProp
     setPattern(next);
     onValueChange({ schedule: formatSchedulePattern(next), timezone });
   }
-  const error = pattern.kind === "WEEKLY" && schedule === "" ? "schedule.noWeekday" : "schedule.neverDue";
+  const problem = pattern.kind === "WEEKLY" && schedule === "" ? "schedule.noWeekday" : "schedule.neverDue";
   return (
     <Field
       label={label}
@@ -206,7 +208,7 @@ export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProp
         t("schedule.next", { times }),
         ...(skipsMonths(pattern) ? [t("schedule.skipsMonths")] : []),
       ].join(" · ")}
-      error={times === "" ? t(error) : undefined}
+      error={times === "" ? t(problem) : error}
     >
       <div className="flex flex-wrap items-center gap-2">
         <Select
