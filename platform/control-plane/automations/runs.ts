@@ -114,9 +114,12 @@ export function startWaiting(plane: ControlPlane, scope: WorkspaceScope, automat
     save(plane, next, MISSED);
 }
 
-/** What has waited begins as its creator has corrected the automation meanwhile, unless it repeats a run as that was. */
+/**
+ * What has waited, or failed, is done as its creator has corrected the automation meanwhile, unless it repeats a run as
+ * that was. A run that has a task goes by that.
+ */
 const definitionFor = (plane: ControlPlane, automation: StoredAutomation, run: StoredRun) =>
-  run.startedAt || run.isAsItWas ? loadDefinition(plane, run) : automation;
+  run.workItemId || run.isAsItWas ? loadDefinition(plane, run) : automation;
 
 /** Whether the run before it has waited in vain for a computer that is still off. It begins once that is on. */
 function isHeld(plane: ControlPlane, automation: StoredAutomation, run: StoredRun): boolean {
