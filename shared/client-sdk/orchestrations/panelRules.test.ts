@@ -25,7 +25,9 @@ import {
   validateInputFieldDefinitions,
   webhookCurlSample,
 } from "./samples/samples.ts";
+import { workBefore } from "./stepRoles.ts";
 import { parseArgumentFieldText, parseValueInputText } from "./typedValues.ts";
+import { unnamedInput } from "./unnamedInput.ts";
 import { inferSchemaFromSample } from "./valueSchemas.ts";
 import { canonicalVariableReference, localizeVariableLabel, splitVariableLabel } from "./variables/labels.ts";
 import { describeVariable, promptVariableOptions } from "./variables/options.ts";
@@ -162,6 +164,42 @@ test("behind an approval, what was approved is offered first, and not what someb
     return promptVariableOptions({ nodes, edges }, nodes[1] as never, t)[0]?.value;
   };
   expect(["APPROVAL", "TASK"].map(offered)).toEqual([`{{${ask}.approved}}`, `{{${ask}.out}}`]);
+});
+
+test("whoever sets a step up reads what it gets without a value: behind a review, not the letter, and no form behind a letter", () => {
+  const idOf = (name: string) => id.replace("3fa85f64", name.padEnd(8, "0"));
+  const step = (name: string, component: string, config = {}) => ({
+    id: idOf(name),
+    componentKey: `native.${component}`,
+    config: { label: name, ...config },
+  });
+  const nodes = [
+    step("form", "user-input"),
+    step("write", "llm"),
+    step("review", "llm"),
+    step("ok", "member", { task_kind: "APPROVAL" }),
+    step("say", "output"),
+    step("post", "member"),
+    step("pay", "member"),
+  ];
+  const ways = ["form write", "write review", "review ok", "ok say", "ok post", "form pay"];
+  const edges = ways.map((way) => {
+    const [source = "", target = ""] = way.split(" ");
+    return { sourceNodeId: idOf(source), sourcePort: "out", targetNodeId: idOf(target), targetPort: "in" };
+  });
+  const graph = { nodes, edges };
+  const given = nodes.map((node) =>
+    unnamedInput(
+      graph,
+      node,
+      node.componentKey === "native.output" ? "template" : "instructions",
+      node.config,
+    ),
+  );
+  expect(given.slice(3)).toEqual(["all", "one", "answers", "all"]);
+  expect(workBefore(graph, idOf("say")).map(({ config }) => config.label)).toEqual(["review"]);
+  const [first] = promptVariableOptions(graph, nodes[4] as never, t);
+  expect(first?.label).toMatch(/ · review$/);
 });
 
 test("in a loop, the fields of the current item are offered, as declared or as a run has given them", () => {

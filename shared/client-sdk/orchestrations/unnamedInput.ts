@@ -1,5 +1,8 @@
 import { isFilledText, isRecord, recordsIn, type ValueRecord } from "../validation/values.ts";
 import { isMissingValue, namesValues } from "./configuration.ts";
+import type { GraphNode, OrchestrationGraph } from "./graph.ts";
+import { graphStructure } from "./graphStructure.ts";
+import { ANSWERING, approves, isApproval, workBefore } from "./stepRoles.ts";
 
 /** Where a step says what it goes on with. Whoever reads gets all that led there if nothing is named, a program one thing. */
 const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
@@ -12,16 +15,36 @@ const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
   ["native.orchestration", ["input", false]],
 ]);
 
+const isModels = ({ componentKey }: GraphNode) =>
+  componentKey !== "native.member" && ANSWERING.includes(componentKey);
+
+/**
+ * Whether somebody only has something to do with what models have written, and doesn't get what that was made from. Behind a
+ * condition, they do.
+ */
+export function getsAnswersAlone(
+  graph: OrchestrationGraph,
+  { id, componentKey }: Pick<GraphNode, "id" | "componentKey">,
+  settings: ValueRecord,
+): boolean {
+  if (componentKey !== "native.member" || isApproval({ config: settings })) return false;
+  const { bodyOf } = graphStructure(graph);
+  const isPassing = (node: GraphNode) => node.componentKey === "native.join" || approves(node);
+  return workBefore(graph, id, isPassing).some((node) => isModels(node) || bodyOf(node).some(isModels));
+}
+
 /** What the step gets beside the field's text, as long as its settings name no value. */
 export function unnamedInput(
-  componentKey: string,
+  graph: OrchestrationGraph,
+  node: Pick<GraphNode, "id" | "componentKey">,
   field: string,
-  { [field]: text, messages }: ValueRecord,
-): "all" | "one" | undefined {
-  const [own, isRead] = FIELDS.get(componentKey) ?? [];
+  settings: ValueRecord,
+): "all" | "answers" | "one" | undefined {
+  const [own, isRead] = FIELDS.get(node.componentKey) ?? [];
   if (field !== own) return undefined;
-  if (isRead) return namesValues([text, messages]) ? undefined : "all";
-  return isFilledText(text) ? undefined : "one";
+  if (!isRead) return isFilledText(settings[field]) ? undefined : "one";
+  if (namesValues([settings[field], settings["messages"]])) return undefined;
+  return getsAnswersAlone(graph, node, settings) ? "answers" : "all";
 }
 
 /** The field in which a program's step should name what it gives on, and doesn't. */

@@ -38,6 +38,18 @@ export const orchestrationInspectorMessages = defineMessages({
     "変数を挿入しない間は、前の各ステップの内容とファイルを受け取ります。",
     "변수를 삽입하지 않으면 이전 단계들의 내용과 파일을 받습니다.",
   ],
+  "orchestration.inspector.gets.answers": [
+    "未插入变量时，只会收到模型或智能体写的内容，看不到它所依据的申请和文件。如有需要，请插入相应变量。",
+    "As long as no value is inserted, they get only what the model or agent has written. Insert what else they need, such as the request and its files.",
+    "変数を挿入しない間は、モデルやエージェントが書いた内容だけを受け取ります。元の依頼やファイルも必要な場合は挿入してください。",
+    "변수를 삽입하지 않으면 모델이나 에이전트가 쓴 내용만 받습니다. 원래 요청이나 파일도 필요하면 삽입하세요.",
+  ],
+  "orchestration.inspector.gets.named": [
+    "留空时，使用“{name}”的内容。",
+    "Left empty, it is what “{name}” gives.",
+    "空欄の場合は「{name}」の内容を使います。",
+    "비워 두면 “{name}”의 내용을 사용합니다.",
+  ],
   "orchestration.inspector.gets.one": [
     "留空时，使用上一步生成的内容；上一步若是审批或条件，则使用其所针对的内容。",
     "Left empty, it is what the step before has made, or what an approval or a condition there was about.",

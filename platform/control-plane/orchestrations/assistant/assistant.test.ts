@@ -70,8 +70,15 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
     { questions: [{ text: "How long?", options: ["Short", "Long"], allowCustom: false }] },
     {
       ...summary,
-      add: summary.add.with(2, { key: "s3", component: "native.output", settings: { label: "Result" } }),
-      connect: [{ from: "s1", to: "s2", port: "nowhere" }, ...summary.connect.slice(1)],
+      add: [
+        ...summary.add.with(2, { key: "s3", component: "native.output", settings: { label: "Result" } }),
+        { key: "s4", component: "native.member", settings: { label: "Post", instructions: "Post it" } },
+      ],
+      connect: [
+        { from: "s1", to: "s2", port: "nowhere" },
+        ...summary.connect.slice(1),
+        { from: "s2", to: "s4" },
+      ],
     },
     summary,
   ]);
@@ -97,6 +104,7 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
   const told = model.requests[2]?.messages[0]?.content;
   expect(told).toContain("s1 has no port nowhere");
   expect(told).toContain("s3.template: Name the value");
+  expect(told).toContain("s4.instructions: Name all");
 
   const resumed = await api.resumeOrchestrationAssistant(id, {
     expectedVersion: 1,

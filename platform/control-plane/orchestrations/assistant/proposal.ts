@@ -8,13 +8,13 @@ import {
   findComponentSchema,
   newNodeConfiguration,
 } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { isExpression, namesValues } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
 import { referencedVariables } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { missingName } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
+import { getsAnswersAlone, missingName } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
 import { portTypesCompatible } from "@corvane/client-sdk/orchestrations/portTypes.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
@@ -331,6 +331,11 @@ export function proposalOf(
     ...connected.map((edge) => edge.targetNodeId),
   ])) {
     const { componentKey = "", config = {} } = nodes.get(id) ?? {};
+    const drawn = { nodes: [...nodes.values()], edges: [...graph.edges, ...connected] };
+    if (!namesValues(config["instructions"]) && getsAnswersAlone(drawn, { id, componentKey }, config))
+      problems.push(
+        `${names.get(id) ?? ""}.instructions: Name all that they need, such as {{s2.text}}, and {{s1.out}} and {{s1.files}} of the request.`,
+      );
     const field = missingName(componentKey, config);
     if (field !== undefined)
       problems.push(`${names.get(id) ?? ""}.${field}: Name the value that it gives on, such as {{s2.text}}.`);

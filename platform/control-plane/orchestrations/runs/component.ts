@@ -10,6 +10,8 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import type { Belongings, Parcel } from "./parcels/parcels.ts";
 import type { NodeState, StoredRun } from "./store.ts";
 
+export { ANSWERING, DECIDING, isApproval } from "@corvane/client-sdk/orchestrations/stepRoles.ts";
+
 /** The `source` of executions that a run's nodes have asked for; the id is the run's. */
 export const RUN_EXECUTION_SOURCE = "ORCHESTRATION_RUN";
 
@@ -109,21 +111,6 @@ export interface Waiting {
   /** In milliseconds. */
   readonly dueAt?: number | undefined;
 }
-
-/** They answer whoever has asked. What others find is for the flow itself, unless an output gives it. */
-export const ANSWERING: readonly string[] = [
-  "native.llm",
-  "native.ai-worker",
-  "native.digital-employee",
-  "native.squad",
-  "native.member",
-  "native.orchestration",
-];
-
-/** They only decide: what came to them goes on to the next step. Whoever does a task gives their answer instead. */
-export const DECIDING: readonly string[] = ["native.condition", "native.join"];
-
-export const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
 
 interface Common {
   /** Whether running it may change something outside: debug runs then need consent. */

@@ -7,6 +7,7 @@ import { graphStructure } from "../graphStructure.ts";
 import { findReferredName, referableNames } from "../fieldNames.ts";
 import { nodeName } from "../nodeNames.ts";
 import { declaredOutputSchema, nodePorts } from "../ports.ts";
+import { approves, workBefore } from "../stepRoles.ts";
 import { parseUpstreamReferenceTemplate } from "../references.ts";
 import { listIn, readSaidPath, saidData } from "../saidData.ts";
 import { sampleValueFromJsonSchema } from "../samples/samples.ts";
@@ -94,9 +95,14 @@ export function nodeVariableOptions(
   outputs?: unknown,
 ): VariableOption[] {
   const name = nodeName(node, graph.nodes, t);
+  // It may be what a model has said of the letter.
+  const approved = approves(node)
+    ? workBefore(graph, node.id).map((source) => nodeName(source, graph.nodes, t))
+    : [];
   return nodeOutputFields(node, graph, outputs).map(({ path, name: field, type, isNamed }) => {
     const reference = `${node.id}.${path.join(".")}`;
-    const label = isNamed ? field : outputName(field, t);
+    const own = isNamed ? field : outputName(field, t);
+    const label = field === "approved" ? [own, ...approved].join(" · ") : own;
     return {
       value: `{{${reference}}}`,
       group: name,

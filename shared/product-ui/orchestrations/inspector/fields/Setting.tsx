@@ -2,6 +2,8 @@ import type { ConfigurationField } from "@corvane/client-sdk/orchestrations/comp
 import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { holds } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { orchestrationFieldOptions } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { workBefore } from "@corvane/client-sdk/orchestrations/stepRoles.ts";
 import { unnamedInput } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString, ownValue } from "@corvane/client-sdk/validation/values.ts";
@@ -78,18 +80,28 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
   );
 }
 
+/** What the step goes on with unless the field says that. Behind a review, nobody would guess that it isn't the letter. */
+function useUnnamedInput(field: string): string | undefined {
+  const t = useTranslate();
+  const { graph, node, values } = useInspector();
+  const given = unnamedInput(graph, node, field, values);
+  const [source, ...others] = given === "one" ? workBefore(graph, node.id) : [];
+  if (source && others.length === 0)
+    return t("orchestration.inspector.gets.named", { name: nodeName(source, graph.nodes, t) });
+  return given && t(`orchestration.inspector.gets.${given}`);
+}
+
 /** A text of a configuration; references can be put into it, unless it is a secret. */
 export function ConfigurationTextFieldInput({ field, action, ...rest }: SettingProps) {
-  const t = useTranslate();
-  const { node, values, set, disabled } = useInspector();
+  const { values, set, disabled } = useInspector();
   const { fieldLabel } = useSettingLabels();
   const [menuRequest, setMenuRequest] = useState(0);
+  const given = useUnnamedInput(field);
   const value = values[field];
-  const given = unnamedInput(node.componentKey, field, values);
   return (
     <SettingRow
       field={field}
-      description={given && t(`orchestration.inspector.gets.${given}`)}
+      description={given}
       aside={
         <span className="flex items-center">
           {action}
