@@ -3,6 +3,7 @@ import { createTranslator } from "@corvane/localization";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { BRIEF_READY_EVENT } from "../../todayHome/brief/readyEvent.ts";
 import { watchCompanion } from "./companion.ts";
+import { showNotice } from "./context.ts";
 
 const message = (id: string, createdAt: string, read = false) => ({
   id,
@@ -13,7 +14,7 @@ const message = (id: string, createdAt: string, read = false) => ({
   createdAt,
 });
 
-test("the companion's new messages are handed over once, in their order; older and read ones aren't, nor those of a task that is being read", async () => {
+test("the companion's new messages are handed over once, in their order; older and read ones aren't, nor those of a task that is being read or was just told of", async () => {
   const taskId = "00000000-0000-4000-8000-000000000002";
   document.body.innerHTML = `<p data-notification-work-item="${taskId}" data-notification-workspace="w"></p>`;
   const focus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
@@ -26,10 +27,13 @@ test("the companion's new messages are handed over once, in their order; older a
   const deliver = vi.fn<(...values: unknown[]) => Promise<void>>(async () => undefined);
   const listTodayCompanionMessages = vi.fn<() => Promise<object>>(async () => ({ items }));
   const controller = new AbortController();
-  watchCompanion({
+  const context = {
     bridge: {
       inbox: { getPreferences: async () => ({}) },
-      shell: { notificationPermission: async () => ({ state: "granted" }) },
+      shell: {
+        notificationPermission: async () => ({ state: "granted" }),
+        showNotification: async () => undefined,
+      },
       productSettings: {
         getPersonalPreferences: async () => ({ nativeNotifications: true }),
         listTodayCompanionMessages,
@@ -40,12 +44,29 @@ test("the companion's new messages are handed over once, in their order; older a
     startedAt: Date.parse("2027-01-01"),
     signal: controller.signal,
     current: () => ({ t: createTranslator("en-US"), workspaceSlug: "acme" }),
-  } as never);
+  } as never;
+  watchCompanion(context);
   const announce = () => dispatchEvent(new Event(todaySignalEvent("messages")));
   announce();
   await vi.waitFor(() => expect(deliver).toHaveBeenCalledOnce());
-  const ofTask = { ...message("of the task", "2027-01-04"), sourceRef: { subject: `WORK_ITEM:${taskId}` } };
-  items.unshift(message("newest", "2027-01-05"), ofTask, message("newer", "2027-01-04"));
+  const ofTask = (id: string) => ({
+    ...message(id, "2027-01-04"),
+    sourceRef: { subject: `WORK_ITEM:${id}` },
+  });
+  const notice = {
+    notificationId: "n",
+    kind: "EXECUTION",
+    categoryLabel: "Tasks",
+    title: "Done",
+    body: "",
+  } as const;
+  await showNotice(context, { ...notice, target: { type: "WORK_ITEM", id: "told" } });
+  items.unshift(
+    message("newest", "2027-01-05"),
+    ofTask("told"),
+    ofTask(taskId),
+    message("newer", "2027-01-04"),
+  );
   announce();
   await vi.waitFor(() => expect(deliver).toHaveBeenCalledTimes(3));
   expect(deliver.mock.calls.map(([, id]) => id)).toEqual(["new", "newer", "newest"]);

@@ -5,14 +5,21 @@ import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import { createDesktopTodayCompanionNotifications } from "../../todayHome/companionNotices.ts";
 import { BRIEF_READY_EVENT, type BriefReadyDetail } from "../../todayHome/brief/readyEvent.ts";
-import { ignore, isBeingRead, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
+import {
+  ignore,
+  isBeingRead,
+  loadNoticePreferences,
+  showNotice,
+  wasToldLately,
+  type NoticeContext,
+} from "./context.ts";
 
 const MESSAGES = 20;
 
-/** Whether it tells of a task that its member has before them. */
-function isOfTaskBeingRead(context: NoticeContext, { sourceRef }: TodayCompanionMessage): boolean {
-  const [, id] = /^WORK_ITEM:(.+)$/.exec(String(sourceRef?.["subject"])) ?? [];
-  return id !== undefined && isBeingRead(context, { type: "WORK_ITEM", id });
+/** Whether its member has before them what it tells of, or has just been told of that. */
+function isKnown(context: NoticeContext, { sourceRef }: TodayCompanionMessage): boolean {
+  const [, id] = /^(?:WORK_ITEM|DOCUMENT):(.+)$/.exec(String(sourceRef?.["subject"])) ?? [];
+  return id !== undefined && (wasToldLately(id) || isBeingRead(context, { type: "WORK_ITEM", id }));
 }
 
 /** Announces what the companion says of its own accord, such as new moments and editions of the brief. */
@@ -59,7 +66,7 @@ export function watchCompanion(context: NoticeContext): void {
     for (const message of news.toReversed()) {
       if (signal.aborted) return;
       announced.add(message.id);
-      if (isOfTaskBeingRead(context, message)) continue;
+      if (isKnown(context, message)) continue;
       await notices.show(message, message.title, message.body).catch(ignore);
     }
   }

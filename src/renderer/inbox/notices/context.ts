@@ -75,9 +75,18 @@ export const isBeingRead = ({ workspaceId }: NoticeContext, { type, id }: Notifi
   document.hasFocus() &&
   isNotificationTargetVisible({ targetType: type, targetId: id, context: { workspaceId } }, workspaceId);
 
+const LATELY_MS = 5 * 60_000;
+const toldLately = new Map<string, number>();
+
+/** Whether the system has just told of this task or document. */
+export const wasToldLately = (id: string): boolean =>
+  Date.now() - (toldLately.get(id) ?? -Infinity) < LATELY_MS;
+
+/** `subjectId` names what it is about, if a click opens something else. */
 export async function showNotice(
   context: NoticeContext,
   notice: Omit<DesktopSystemNotification, "workspaceSlug">,
+  subjectId = notice.target.id,
 ): Promise<void> {
   const { bridge, signal, current } = context;
   if (signal.aborted || isBeingRead(context, notice.target)) return;
@@ -89,17 +98,20 @@ export async function showNotice(
     title: fitNotificationText(notice.title, 120) || notice.categoryLabel,
     body: fitNotificationText(notice.body, 1000),
   });
+  for (const id of toldLately.keys()) if (!wasToldLately(id)) toldLately.delete(id);
+  toldLately.set(subjectId, Date.now());
 }
 
 /** Of something that stands in the inbox. */
 export async function showInboxNotice(context: NoticeContext, item: InboxNotification): Promise<void> {
   const { notificationLine } = await loadNotificationTexts();
-  await showNotice(context, {
+  const notice = {
     notificationId: item.id,
     kind: item.kind === "ASSIGNMENT" ? "SUBSCRIPTION" : item.kind,
     categoryLabel: context.elsewhere?.name ?? context.current().t(inboxNotificationCategoryKey(item)),
     title: notificationLine(item.title, item),
     body: notificationLine(item.body, item),
     target: inboxNotificationTarget(item),
-  });
+  } as const;
+  await showNotice(context, notice, item.targetId);
 }
