@@ -496,7 +496,9 @@ test("an agent that goes on after its question knows what was taken out of its t
   const { plane, caller, api, queue, run, report, wait } = await start();
   const { id } = await api.createAgentV1(testAgent("Scout"));
   const records = plane.service(workItemRecords);
-  const item = records.create(caller, { title: "Camp", description: "Order 3 tents and 2 tables" });
+  const camp = records.create(caller, { title: "Camp", description: "For 12" });
+  const tents = { title: "Tents", description: "Order 3 tents and 2 tables", parentId: camp.id };
+  const item = records.create(caller, tents);
   enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM", id: item.id }, {});
   const assignment = await run();
   await report(assignment, 1, {
@@ -504,8 +506,11 @@ test("an agent that goes on after its question knows what was taken out of its t
   });
   wait(1);
   records.update(caller, item, { description: "Order 3 tents" });
+  records.update(caller, camp, { description: "For 15" });
   queue.answer(assignment.attemptId, { response: "Red ones", userText: "Red ones" });
-  expect((await run()).resume?.response).toMatch(/since you last read it[^]*Order 3 tents"}\n[^]*Red ones$/);
+  expect((await run()).resume?.response).toMatch(
+    /of which this is a part[^]*For 15"}\n[^]*since you last read it[^]*Order 3 tents"}\n[^]*Red ones$/,
+  );
 });
 
 test("what was said while an agent waited leaves room for its work", async () => {

@@ -143,6 +143,44 @@ interface GoingOn {
   readonly replaced: readonly Pick<AttachmentVersion, "fileName">[];
 }
 
+function changesIn(
+  plane: ControlPlane,
+  item: WorkItem,
+  knownUntil: string,
+  said: readonly StoredComment[],
+  tell: (comment: StoredComment) => string,
+): string[] {
+  const texts = [item.title, toldDescription(item), ...item.acceptanceCriteria];
+  // What was only taken out would still be done.
+  const hasChanged = hasEntriesSince(plane, item, knownUntil, [
+    "TITLE_CHANGED",
+    "DESCRIPTION_CHANGED",
+    "ACCEPTANCE_CRITERIA_CHANGED",
+  ]);
+  const first = firstWithRoom(said.map(({ blocks }) => commentPlainText(blocks)));
+  return [
+    ...(hasChanged ? [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))] : []),
+    ...said.slice(first).map((comment) => tell(comment)),
+    ...missingNote(said.length - first, said.length, "comments"),
+  ];
+}
+
+/** Of a task that this one is a part of: people correct there what holds for all of it. */
+export function describeChangesAround(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  knownUntil: string,
+): string {
+  const parent = parentOf(plane, caller, item);
+  if (!parent) return "";
+  const comments = commentsOf(plane, parent);
+  const said = comments.filter(({ author, updatedAt }) => author.type === "MEMBER" && updatedAt > knownUntil);
+  const heading = `What people have changed or said meanwhile in ${parent.identifier}, of which this is a part. What is asked there isn't asked of you`;
+  const changes = changesIn(plane, parent, knownUntil, said, commentTeller(plane, caller, comments));
+  return section(heading, changes).join("");
+}
+
 /** What people have changed or said there since an agent was asked, and before it could begin, or go on. */
 export function describeChanges(
   plane: ControlPlane,
@@ -154,24 +192,13 @@ export function describeChanges(
   goingOn?: GoingOn,
 ): string {
   const comments = commentsOf(plane, item);
-  const tell = commentTeller(plane, caller, comments, documents);
-  const texts = [item.title, toldDescription(item), ...item.acceptanceCriteria];
-  // What was only taken out would still be done.
-  const hasChanged = hasEntriesSince(plane, item, knownUntil, [
-    "TITLE_CHANGED",
-    "DESCRIPTION_CHANGED",
-    "ACCEPTANCE_CRITERIA_CHANGED",
-  ]);
+  const said = comments.filter((comment) => comment.author.type === "MEMBER" && isNew(comment));
   const since = goingOn
     ? "you last read it; what you know of it is older"
     : "you were asked; the request is older";
   const heading = `What people have changed or said here since ${since}. A reply to another agent asks only that one`;
-  const said = comments.filter((comment) => comment.author.type === "MEMBER" && isNew(comment));
-  const first = firstWithRoom(said.map(({ blocks }) => commentPlainText(blocks)));
   return section(heading, [
-    ...(hasChanged ? [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))] : []),
-    ...said.slice(first).map((comment) => tell(comment)),
-    ...missingNote(said.length - first, said.length, "comments"),
+    ...changesIn(plane, item, knownUntil, said, commentTeller(plane, caller, comments, documents)),
     ...(said.some(({ id }) => goingOn?.asked.has(id))
       ? [
           "(Take from these comments what corrects the task. What else they ask of you, you are asked once more when this is done: do it then.)",

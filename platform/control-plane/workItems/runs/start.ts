@@ -48,7 +48,7 @@ import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, partOf, type Delegation } from "./delegationStore.ts";
-import { commentsOf, describeChanges, workPrompt } from "./prompt.ts";
+import { commentsOf, describeChanges, describeChangesAround, workPrompt } from "./prompt.ts";
 
 export interface WorkerReference {
   readonly id: string;
@@ -237,7 +237,12 @@ export function newsOfTask(
   const told = replaced.filter((file) => !isRepository(file));
   const goingOn = knownUntil === undefined ? undefined : { asked, replaced: told };
   return {
-    text: describeChanges(plane, caller, item, since, isNew, documents, goingOn),
+    text: [
+      describeChangesAround(plane, caller, item, since),
+      describeChanges(plane, caller, item, since, isNew, documents, goingOn),
+    ]
+      .filter(Boolean)
+      .join("\n\n"),
     fileIds,
     replacedIds: replaced.map(({ fileId }) => fileId),
   };
