@@ -229,7 +229,7 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { Write: { text: letter, files: ["offer.txt"] }, "Good?": "Yes" },
     values: { files: ["prices.txt"], input: "We paid 200" },
-    files: { Send: ["offer.txt, prices.txt"], Print: ["offer.txt, prices.txt"] },
+    files: { Send: ["offer.txt, prices.txt"], Print: ["offer.txt"] },
     says: { Send: /Yes[^]*Dear Ann[^]*200/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
   },
   "whoever approves or pays an amount sees whose it is": {
@@ -263,6 +263,8 @@ const stories: Readonly<Record<string, Story>> = {
           form,
           write: model("Announce"),
           post: ask("Post"),
+          send: unreachable,
+          tell: ask("Tell"),
           sort: model("Urgent?"),
           way: when(`${ref("sort", "text")} == "Yes"`),
           call: ask("Call"),
@@ -273,6 +275,8 @@ const stories: Readonly<Record<string, Story>> = {
         [
           ["form", "write"],
           ["write", "post"],
+          ["write", "send"],
+          ["send.error", "tell"],
           ["form", "sort"],
           ["sort", "way"],
           ["way.true", "call"],
@@ -282,9 +286,9 @@ const stories: Readonly<Record<string, Story>> = {
       ],
       answers: { Announce: letter, "Urgent?": "Yes", Invite: letter },
       values: { input: "She gets 4,711", files: ["salaries.txt"] },
-      files: { Post: [""], Call: ["salaries.txt"], Print: [""] },
+      files: { Post: [""], Tell: [""], Call: ["salaries.txt"], Print: [""] },
       says: { Post: /Dear Ann/, Call: /Yes[^]*4,711/, Print: /Dear Ann[^]*Rome/ },
-      hides: { Post: /4,711/, Print: /4,711/ },
+      hides: { Post: /4,711/, Tell: /4,711/, Print: /4,711/ },
     },
   "what a condition leaves out isn't among a loop's results": {
     flow: ({ model, agent }) => [

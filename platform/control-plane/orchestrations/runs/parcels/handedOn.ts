@@ -278,14 +278,19 @@ function workedOn(parcel: Parcel): Parcel {
  * condition has chosen their way.
  */
 function forColleague({ plan }: RunSituation, { states }: Frame, parcel: Parcel): Parcel {
-  const { madeBy, about = [], files } = parcel;
+  const { about = [], files } = parcel;
+  const things = [parcel, ...about];
   // What a loop goes through has its name, too, until that is over.
-  const isMade = isModels(plan, madeBy) || (states.has(madeBy) && isModelsWithin(plan, madeBy));
-  if (!isMade || isDecidedBy(plan, madeBy)) return parcel;
-  const written = about.filter((each) => isWrittenWithin(plan, each.madeBy));
+  const isMade = ({ madeBy }: Parcel) =>
+    (isModels(plan, madeBy) || (states.has(madeBy) && isModelsWithin(plan, madeBy))) &&
+    !isDecidedBy(plan, madeBy);
+  const made = things.findIndex(isMade);
+  if (made < 0) return parcel;
+  // The newest come first.
+  const left = about.filter((each, index) => index < made || isWrittenWithin(plan, each.madeBy));
   const isMeant = ([id, need]: [string, number]) =>
-    need !== BEHIND || written.some((each) => each.files[id] === OWN);
-  return { ...parcel, about: written, files: Object.fromEntries(Object.entries(files).filter(isMeant)) };
+    need !== BEHIND || left.some((each) => each.files[id] === OWN);
+  return { ...parcel, about: left, files: Object.fromEntries(Object.entries(files).filter(isMeant)) };
 }
 
 /** What has come to a step, as it goes on with it. */
