@@ -84,10 +84,10 @@ export const endsWork = (message: PhoneMessage, orders: readonly string[] = []):
  */
 export const corrects = (text: string): boolean => CORRECTION.test(text.trim()) && !STOP.test(text.trim());
 
-/** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
+/** Wraps what goes to an agent at work, so that it amends the task instead of replacing it. The agent may know that. */
 export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>
   [
     "The user sent the message below while you were working. Treat it as an amendment: keep what is already done and finish the original task, unless the message says otherwise.",
-    `Original task: ${JSON.stringify(objective)}`,
+    ...(objective === "" ? [] : [`Original task: ${JSON.stringify(objective)}`]),
     prompt,
   ].join("\n\n");

@@ -143,6 +143,17 @@ test.each([["Stop! Wrong file"], ["停！发错人了"]])(
   },
 );
 
+test("a correction reaches the agent while it still works, unless it may be about what waits", async () => {
+  const { run } = await setUp([task("a", { state: "running" })], {}, { initialSessionId: "a" });
+  await submit("不对，发给迈尔");
+  await waitFor(() =>
+    expect(run.mock.lastCall?.[0]).toMatchObject({ delivery: "steer", resumeSessionId: "a" }),
+  );
+  for (const text of ["And write to Kim", "No, to Lee!"]) await submit(text);
+  screen.getByText("No, to Lee!");
+  expect(run).toHaveBeenCalledOnce();
+});
+
 test("what is sent right after a click on Stop doesn't wait with the rest", async () => {
   const { promise: told, resolve } = Promise.withResolvers<void>();
   const stop = () => told;

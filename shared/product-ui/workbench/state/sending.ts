@@ -6,6 +6,7 @@ import { joinTexts, withoutGaps, type WrittenText } from "@corvane/client-sdk/te
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
+import { corrects } from "@corvane/client-sdk/workbench/followups.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -475,6 +476,10 @@ export async function submitMessage(
       steering: [...steering, { ...message, writtenAt: Date.now() }],
       autoSteering: autoSteering || steering.length === 0,
     });
+    // What corrects the running turn would come too late after it. Behind others that wait, it may be about those.
+    const isNext = steering.length === 0 && !session?.queuedMessages?.length;
+    if (isNext && message.attachments.length === 0 && corrects(message.text))
+      await sendStagedMessage(screen, key, id);
   } else if (!(await sendWritten(screen, key, session, message, overrides))) {
     restoreMessage(screen, key, message);
     markMissingFiles(screen, key).catch(() => undefined);

@@ -125,6 +125,7 @@ test("a steering message is stored before it is sent, and stays when the reply i
   const steered = w.send("faster", { delivery: "steer" });
   const steering = await w.prompts.next();
   expect(steering.options.delivery).toBe("steer");
+  expect(steering.text).toMatch(/finish the original task, unless .*\n\nfaster$/);
   expect(lines(w.saved.get("s1")?.history ?? []).at(-1)).toBe("user-message faster");
   steering.fail(new Error("lost"));
   await expect(steered).rejects.toThrow("WORKBENCH_STEERING_UNCONFIRMED");

@@ -2,6 +2,7 @@ import {
   WORKBENCH_FOLLOWUP_PREFIX,
   WORKBENCH_STEERING_PREFIX,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import { reportFailure } from "../engine/failures.ts";
@@ -45,7 +46,13 @@ export async function steerResidentSession(
   const session = await engine.records.require(ref.id);
   let result: PromptTurnResult;
   try {
-    const text = await executionPromptWithAttachmentContext(engine, resident, submission);
+    const { request } = submission;
+    // Phones say so themselves.
+    const followupObjective = request.followupObjective ?? (request.isForRunningTurn ? undefined : "");
+    const text = await executionPromptWithAttachmentContext(engine, resident, {
+      ...submission,
+      request: present({ ...request, followupObjective }),
+    });
     const options = promptOptions(engine, resident, session.head, submission, {
       displayPrompt,
       sourceSequence,
