@@ -3,6 +3,7 @@ import { workbookOf, zipOf } from "@corvane/client-sdk/documents/testing/samples
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import ExcelJS from "exceljs";
+import PptxGenJS from "pptxgenjs";
 import { expect, test } from "vitest";
 import { isSealed } from "../make/seal.ts";
 import { workbookFromMarkdown } from "../make/workbook.ts";
@@ -64,6 +65,34 @@ test.each([
   expect(await documentText(file, ".docx")).toBe(before.replaceAll(signs(old), signs(text)));
   const [parts, changed] = [partsOf(offer), partsOf(file)];
   expect([...parts.keys()].filter((name) => parts.get(name) !== changed.get(name))).toHaveLength(1);
+});
+
+test("a new slide looks like the one before it, without its chart, and an empty one of a template is filled in", async () => {
+  const deck = new PptxGenJS();
+  deck.defineSlideMaster({
+    title: "Ours",
+    objects: [
+      { placeholder: { options: { name: "t", type: "title", x: 1, y: 0, w: 8, h: 1 }, text: "" } },
+      { placeholder: { options: { name: "b", type: "body", x: 1, y: 1, w: 8, h: 3 }, text: "" } },
+    ],
+  });
+  for (const title of ["Cover", "Costs"]) {
+    const slide = deck.addSlide({ masterName: "Ours" });
+    slide.addText(title, { placeholder: "t", color: "FF0000" });
+    slide.addText("Wages", { placeholder: "b" });
+    slide.addChart(deck.ChartType.bar, [{ name: "2026", labels: ["Q1"], values: [3] }]);
+  }
+  deck.addSlide({ masterName: "Ours" });
+  const bytes = (await deck.write({ outputType: "nodebuffer" })) as Buffer;
+  const [costs, profit] = ["## Slide 2\n\nCosts\n\nWages", "## Slide 3\n\nProfit\n\nMore\n\nThan ever"];
+  const added = await edited(bytes, ".pptx", { old: costs, new: `${costs}\n\n${profit}` });
+  const file = await edited(added, ".pptx", { old: "## Slide 4", new: "## Slide 4\n\nThanks" });
+  const before = await documentText(bytes, ".pptx");
+  expect(await documentText(file, ".pptx")).toBe(
+    before.replace(/## Slide 3\s*/, `${profit}\n\n## Slide 4\n\nThanks`),
+  );
+  expect(await partOf(file, "ppt/slides/slide4.xml")).toMatch(/FF0000[^]*Profit/);
+  expect(await partOf(file, "ppt/slides/_rels/slide4.xml.rels")).toMatch(/^(?!.*chart).*slideLayout/s);
 });
 
 test("new words look as those did whose place they take", async () => {

@@ -52,7 +52,9 @@ export async function editDocument(
       remark = "",
     } = documentExtension(extension) === ".xlsx"
       ? await (await import("./workbook.ts")).editWorkbook(bytes, names, passage)
-      : (await import("./documentTexts.ts")).editTexts(openParts(bytes), names, passage);
+      : documentExtension(extension) === ".pptx"
+        ? (await import("./slides.ts")).editSlides(openParts(bytes), names, passage)
+        : (await import("./documentTexts.ts")).editTexts(openParts(bytes), names, passage);
     if (parts.size === 0) return { count };
     const read = openParts(bytes);
     const edited = await withParts(

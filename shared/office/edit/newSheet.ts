@@ -40,9 +40,9 @@ const RELATIONS = "xl/_rels/workbook.xml.rels";
 const MAX_WIDTH = 60;
 
 /** Repeats the last such element with other values. */
-function repeatLast(xml: string, element: RegExp, values: Readonly<Record<string, string>>): string {
+export function repeatLast(xml: string, element: RegExp, values: Readonly<Record<string, string>>): string {
   const last = Array.from(xml.matchAll(element)).at(-1);
-  if (!last) throw new UnsupportedEdit("No sheet can be added to this workbook.");
+  if (!last) throw new UnsupportedEdit("Nothing can be added to this file.");
   let added = last[0].replace(/ state="[^"]*"/, "");
   for (const [name, value] of Object.entries(values))
     added = added.replace(new RegExp(`( ${name}=")[^"]*`), (_, start: string) => start + escapeHtml(value));

@@ -79,7 +79,7 @@ export const editFileHeader = describeTool({
   readsFirst: true,
   sharesQuestion: true,
   description:
-    'Replaces a passage of a text, Word, PowerPoint or Excel file, which keeps all else. The old passage must stand there exactly as read_file gives it, a cell as "B13: 170", and only once unless all are to be replaced. Further lines in new are new rows or paragraphs, in Word files also tables, and "## Sheet: Name" with its cells is a new sheet.',
+    'Replaces a passage of a text, Word, PowerPoint or Excel file, which keeps all else. The old passage must stand there exactly as read_file gives it, a cell as "B13: 170", and only once unless all are to be replaced. Further lines in new are new rows or paragraphs, in Word files also tables, and "## Sheet: Name" with its cells or "## Slide 4" with its lines is a new one.',
   fields: {
     path: text(),
     old: text("Without line numbers."),
