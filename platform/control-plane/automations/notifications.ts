@@ -60,6 +60,8 @@ export function notifySubscribers(
             .filter(Boolean)
             .join("\n\n"),
     target: { type: "AUTOMATION", id: run.automationId },
+    // Whoever has set it up wants them to be told.
+    context: { desktopEligible: true },
     completed: true,
   });
 }
