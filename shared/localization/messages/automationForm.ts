@@ -200,6 +200,12 @@ export const automationFormMessages = defineMessages({
     "逃した時刻の分は、あとで一度だけ実行する",
     "놓친 시간이 있으면 나중에 한 번 실행",
   ],
+  "automation.form.placeHint": [
+    "电脑开机并打开此工作空间时开始。",
+    "Runs begin while it is on and shows this workspace.",
+    "コンピューターの電源が入り、このワークスペースを開いている間に始まります。",
+    "컴퓨터가 켜져 있고 이 워크스페이스가 열려 있을 때 시작됩니다.",
+  ],
   "automation.form.lastDay": ["最后一天", "Last day", "最終日", "마지막 날"],
   "automation.form.lastDayHint": [
     "留空则一直运行",

@@ -166,7 +166,10 @@ function WhereFields({ draft, options, onChange }: PartProps) {
         </Checkbox>
       )}
       {target === "task" ? (
-        <Field label={t("automation.form.place")}>
+        <Field
+          label={t("automation.form.place")}
+          description={place !== CLOUD && t("automation.form.placeHint")}
+        >
           <Select
             value={place}
             onValueChange={(value) => onChange({ place: value })}
