@@ -168,7 +168,7 @@ function WhereFields({ draft, options, onChange }: PartProps) {
       {target === "task" ? (
         <Field
           label={t("automation.form.place")}
-          description={place !== CLOUD && t("automation.form.placeHint")}
+          description={place !== CLOUD && !startsFlow(draft) && t("automation.form.placeHint")}
         >
           <Select
             value={place}
