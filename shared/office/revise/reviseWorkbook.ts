@@ -25,7 +25,14 @@ import { sheetsOf } from "../text/workbook.ts";
 import { arrangeSheets, isInOrder, type SheetOrder } from "./arrangeSheets.ts";
 import { CellStyles, type CellLook } from "./cellStyles.ts";
 import { resultsIn, tablesOf } from "./results.ts";
-import { dropNotes, type ColumnWidth, withFilter, withMerges, withWidths } from "./sheetParts.ts";
+import {
+  showAllRows,
+  dropNotes,
+  type ColumnWidth,
+  withFilter,
+  withMerges,
+  withWidths,
+} from "./sheetParts.ts";
 
 /** What a cell holds now. Empty if it has neither value nor formula. */
 export interface CellContent {
@@ -58,6 +65,8 @@ export interface RevisedSheet {
 }
 
 const STYLES = "xl/styles.xml";
+
+const isEmpty = ({ value, formula }: CellContent) => (value ?? formula ?? "") === "";
 
 const within = (prefix: string, name: string, text: string) => `<${prefix}${name}>${text}</${prefix}${name}>`;
 
@@ -225,7 +234,8 @@ export function reviseWorkbook(
       const [count, before] = [own, rows.cells(row)].map(
         (all) => all.filter(({ content }) => content).length,
       ) as [number, number];
-      if (isReplaced && count * 2 > before) others.add(row);
+      const isEmptied = count === before && own.every(({ content }) => content && isEmpty(content));
+      if (isEmptied || (isReplaced && count * 2 > before)) others.add(row);
       writeRow(rows, row, own, styles, keepFormula);
     }
     parts.change(part, () => {
@@ -237,6 +247,7 @@ export function reviseWorkbook(
     renameColumns(parts, part, placed);
     const written = placed.filter(({ content }) => content);
     if (others.size > 0) dropNotes(parts, part, others);
+    if (others.size > 0 && isReplaced) showAllRows(parts, part);
     for (const { row, column } of written) changed.push({ sheet: name, row, column });
   }
   const results = calculateAnew(parts, sheets, changed);

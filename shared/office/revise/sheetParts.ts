@@ -78,10 +78,7 @@ export function dropNotes(parts: WorkbookParts, part: string, rows: ReadonlySet<
       (note, _name, attributes: string) => (isIn(attributesOf({ attributes }).get("ref")) ? "" : note),
     );
   parts.change(part, (xml) =>
-    withoutNotes(xml)
-      .replace(/<((?:\w+:)?(?:hyperlinks|mergeCells))(?:\s[^<>]*)?>\s*<\/\1>/g, "")
-      .replace(/(<(?:\w+:)?row\s[^<>]*?) hidden="(?:1|true)"/g, "$1")
-      .replace(/<(?:\w+:)?filterColumn\b[^]*?<\/(?:\w+:)?filterColumn>/g, ""),
+    withoutNotes(xml).replace(/<((?:\w+:)?(?:hyperlinks|mergeCells))(?:\s[^<>]*)?>\s*<\/\1>/g, ""),
   );
   for (const { type, target } of parts.related(part))
     if (/^(?:comments|threadedComment)$/.test(type)) parts.change(target, withoutNotes);
@@ -90,3 +87,11 @@ export function dropNotes(parts: WorkbookParts, part: string, rows: ReadonlySet<
         xml.replace(SHAPE, (shape) => (rows.has(Number(/<x:Row>(\d+)/.exec(shape)?.[1]) + 1) ? "" : shape)),
       );
 }
+
+/** A filter has hidden those that stood there before. */
+export const showAllRows = (parts: WorkbookParts, part: string): void =>
+  parts.change(part, (xml) =>
+    xml
+      .replace(/(<(?:\w+:)?row\s[^<>]*?) hidden="(?:1|true)"/g, "$1")
+      .replace(/<(?:\w+:)?filterColumn\b[^]*?<\/(?:\w+:)?filterColumn>/g, ""),
+  );

@@ -270,7 +270,7 @@ export const ADAPTATIONS = {
         for (const at of new Set([...known.keys(), ...Object.keys(sheet)])) {
           if (at[0] === "!") continue;
           const [before, cell = {}] = [known.get(at) ?? {}, sheet[at]];
-          if (!isReplaced && (before.l !== cell.l || before.c !== cell.c)) return undefined;
+          if ((cell.l && before.l !== cell.l) || (cell.c && before.c !== cell.c)) return undefined;
           let value = valueOf(cell);
           const isKept = cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
           if (isFrom1904 && SSF.is_date(cell.z ?? "") && value >= 1462 + FIRST_DAY) value -= 1462;

@@ -15,7 +15,7 @@ import { askedText, startConversation } from "../../testing/conversation.ts";
 const run = (code: string, ...files: string[]) => ({ tool: "run_script", input: { code, files } });
 
 const AS_NEW =
-  " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change cells of what xlsx.readFile gave, and write that.";
+  " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change only cells, columns and sheets of what xlsx.readFile gave, and write that.";
 
 test("an automation adds up a long list to the cent, joins PDFs, and makes slides and a workbook, unasked", async () => {
   const { cwd, runtime, prompt, toolResults } = await startConversation([

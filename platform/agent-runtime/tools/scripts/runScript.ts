@@ -127,7 +127,7 @@ export async function runOnFiles(
 }
 
 const AS_NEW =
-  " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change cells of what xlsx.readFile gave, and write that.";
+  " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change only cells, columns and sheets of what xlsx.readFile gave, and write that.";
 
 /** Where the model may expect more of a workbook than its libraries keep. */
 export const remarkOn = (revises: string | undefined): string => (revises === "" ? AS_NEW : "");
