@@ -86,8 +86,10 @@ function Asking({ question }: { readonly question: EntryQuestion }) {
   const t = useTranslate();
   const { api } = useOrchestrationsScreen();
   const { orchestrationIds, text: input, hasText } = question;
+  // What was published since the last question counts.
+  const [askedAt] = useState(Date.now);
   const { data: forms, error } = useQuery({
-    key: ["orchestrationRuns", "entry", orchestrationIds],
+    key: ["orchestrationRuns", "entry", orchestrationIds, askedAt],
     load: () =>
       Promise.all(
         orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),

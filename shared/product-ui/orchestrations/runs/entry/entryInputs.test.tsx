@@ -20,3 +20,28 @@ test("a form that needs a text asks for it where a message only names the orches
   await user.click(screen.getByRole("button", { name: "Run" }));
   expect(inputOf(await answer)).toBe("Three tents");
 });
+
+test("whoever starts an orchestration again has the version that was published since, with its values", async () => {
+  let price = "100";
+  const fields = () => [
+    { name: "price", label: "Price", type: "string", required: true, defaultValue: price },
+  ];
+  const loadWorkbenchOrchestrationEntryInput = async (id: string) => ({
+    snapshotId: `at ${price}`,
+    orchestrationName: "Offer",
+    showInput: false,
+    fields: id === "form" ? fields() : [],
+  });
+  const context = { api: { loadWorkbenchOrchestrationEntryInput } } as unknown as OrchestrationsScreen;
+  await show(
+    <OrchestrationsScreenContext value={context}>
+      <EntryInputDialog />
+    </OrchestrationsScreenContext>,
+  );
+  for (price of ["100", "120"]) {
+    expect((await askEntryAnswer(["plain"], "Go"))?.inputs["plain"]?.snapshotId).toBe(`at ${price}`);
+    const answer = askEntryAnswer(["form"], "Go");
+    await user.click(await screen.findByRole("button", { name: "Run" }));
+    expect((await answer)?.inputs["form"]).toMatchObject({ snapshotId: `at ${price}`, fields: { price } });
+  }
+});
