@@ -461,6 +461,23 @@ test("a letter made from a template opens as a letter, without the template's ma
   expect([...partsOf(same).keys()]).toContain("word/vbaProject.bin");
 });
 
+test("a mail address that is corrected in a list opens the new one", async () => {
+  const book = new ExcelJS.Workbook();
+  book
+    .addWorksheet("People")
+    .addRows([
+      [{ text: "kim@a.de", hyperlink: "mailto:kim@a.de" }],
+      [{ text: "lee@a.de", hyperlink: "mailto:lee@a.de" }],
+    ]);
+  const list = new Uint8Array(await book.xlsx.writeBuffer());
+  const linksIn = async (old: string, text: string) => {
+    const file = await edited(list, ".xlsx", { old, new: text });
+    return (await partOf(file, "xl/worksheets/_rels/sheet1.xml.rels")).match(/(?<=mailto:)[^"]+/g);
+  };
+  expect(await linksIn("A1: kim@a.de", "A1: kim@b.de")).toEqual(["kim@b.de", "lee@a.de"]);
+  expect(await linksIn("A1: kim@a.de\nA2: lee@a.de", "A2: lee@a.de")).toEqual(["lee@a.de"]);
+});
+
 test("a workbook that was made from Markdown can still be made anew", async () => {
   const { bytes } = await workbookFromMarkdown("| Tea | 12 |");
   const { sealDocument } = await import("../make/seal.ts");

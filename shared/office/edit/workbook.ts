@@ -5,6 +5,7 @@ import { readWorkbook, sheetsOf, type TextCell, type TextRow } from "../text/wor
 import { cellLines, isAsAbove, type CellLine } from "./cellLines.ts";
 import { editTexts } from "./documentTexts.ts";
 import { foldText } from "./foldText.ts";
+import { followTexts } from "./links.ts";
 import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
 import { addSheet, takeNewSheets } from "./newSheet.ts";
 import { SheetEdit } from "./sheetEdit.ts";
@@ -76,6 +77,7 @@ function dropUnusedStrings(parts: WorkbookParts): void {
 
 /** What depends on the cells is calculated anew, here and in other programs. */
 export function refresh(parts: WorkbookParts): void {
+  for (const { type, target } of parts.related(MAIN)) if (/sheet$/i.test(type)) followTexts(parts, target);
   dropUnusedStrings(parts);
   // It lists the cells with formulas, and Excel makes it anew.
   if (parts.names.includes("xl/calcChain.xml")) {

@@ -57,6 +57,8 @@ export interface RevisedSheet {
   readonly cells: readonly RevisedCell[];
   /** Whether other rows may have taken the place of those that were there. */
   readonly isReplaced?: boolean;
+  /** Rows that now tell of something else, as in a sorted list: what was noted there isn't about that. */
+  readonly others?: readonly number[];
   /** Rows that are added below one, or with a negative count, deleted, before the cells are written. */
   readonly rows?: Omit<RowChange, "sheet">;
   readonly widths?: readonly (ColumnWidth | null)[];
@@ -208,7 +210,16 @@ export function reviseWorkbook(
   const styles = new CellStyles(parts.read(STYLES));
   const changed: Changes = [];
   const withFormula: { readonly sheet: SheetPart; readonly cell: PlacedCell }[] = [];
-  for (const { name, cells, isReplaced, rows: moved, widths, merges, filter } of revised) {
+  for (const {
+    name,
+    cells,
+    isReplaced,
+    others: known = [],
+    rows: moved,
+    widths,
+    merges,
+    filter,
+  } of revised) {
     let sheet = sheets.find((each) => each.name === name);
     if (!sheet) sheets.push((sheet = addSheet(parts, { name, lines: [] })));
     else if (cells.length === 0 && !(moved ?? widths ?? merges ?? filter)) continue;
@@ -229,7 +240,7 @@ export function reviseWorkbook(
     // A list that was read and written anew has the results of its formulas.
     const keepFormula = (cell: PlacedCell) =>
       isReplaced === true && withFormula.push({ sheet: { name, part }, cell }) > 0;
-    const others = new Set<number>();
+    const others = new Set(known);
     for (const [row, own] of Map.groupBy(placed, (cell) => cell.row)) {
       const [count, before] = [own, rows.cells(row)].map(
         (all) => all.filter(({ content }) => content).length,

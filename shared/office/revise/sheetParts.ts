@@ -1,5 +1,6 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { followTexts } from "../edit/links.ts";
 import type { WorkbookParts } from "../edit/workbookParts.ts";
 
 /** What stands around a sheet's rows, in the order in which Excel wants it. */
@@ -72,10 +73,14 @@ const SHAPE = /<v:shape\b[^]*?<\/v:shape>/g;
 /** Takes away what was said of cells that other ones have taken the place of, such as comments in a list that is sorted. */
 export function dropNotes(parts: WorkbookParts, part: string, rows: ReadonlySet<number>): void {
   const isIn = (reference = "") => rows.has(parseCellReference(reference.split(":")[0])?.row ?? 0);
+  const kept = followTexts(parts, part);
   const withoutNotes = (xml: string) =>
     xml.replace(
       /<((?:\w+:)?(?:comment|threadedComment|hyperlink|mergeCell))\s([^<>]*?)(?:\/>|>[^]*?<\/\1>)/g,
-      (note, _name, attributes: string) => (isIn(attributesOf({ attributes }).get("ref")) ? "" : note),
+      (note, _name, attributes: string) => {
+        const own = attributesOf({ attributes });
+        return isIn(own.get("ref")) && !kept.has(own.get("r:id") ?? "") ? "" : note;
+      },
     );
   parts.change(part, (xml) =>
     withoutNotes(xml).replace(/<((?:\w+:)?(?:hyperlinks|mergeCells))(?:\s[^<>]*)?>\s*<\/\1>/g, ""),

@@ -61,8 +61,10 @@ export const addressesOf = (read: ReadPart, part: string): ReadonlyMap<string | 
   );
 
 /** Office programs make a link of each address that is typed, and write it out: "ann@a.de" opens "mailto:ann@a.de". */
-export const showsAddress = (text: string, address: string): boolean =>
-  text.includes(address.replace(/^(?:mailto:|https?:\/\/)(?=.)/i, "").replace(/(?<=.)\/$/, ""));
+export const typedAddress = (address: string): string =>
+  address.replace(/^(?:mailto:|https?:\/\/)(?=.)/i, "").replace(/(?<=.)\/$/, "");
+
+export const showsAddress = (text: string, address: string): boolean => text.includes(typedAddress(address));
 
 /** For readers who can't point at a text to see what it opens. */
 export const linkNote = (text: string, address = ""): string[] =>

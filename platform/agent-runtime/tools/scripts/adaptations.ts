@@ -244,6 +244,16 @@ export const ADAPTATIONS = {
         if (row <= after) return [[at, cell]];
         return row <= after - count ? [] : [[column + (row + count), cell]];
       }));
+    // People tell rows apart by the column with the most different texts, such as names.
+    const namesIn = (cells) => {
+      const columns = new Map();
+      for (const [at, { v, f }] of cells)
+        if (typeof v === "string" && f === undefined) {
+          const [column] = placeOf(at);
+          columns.set(column, (columns.get(column) ?? new Set()).add(v));
+        }
+      return [...columns].reduce((one, other) => (other[1].size > one[1].size ? other : one), ["", new Set()]);
+    };
     const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
     // Also of one that is made of another's sheets, as for each department.
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
@@ -266,7 +276,7 @@ export const ADAPTATIONS = {
         if (old && (isReplaced ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
         const rows = isReplaced ? rowChangeOf(old.cells, Object.entries(sheet).filter(([at]) => at[0] !== "!")) : undefined;
         const known = rows ? movedCells(old.cells, rows) : (old?.cells ?? new Map());
-        const cells = [];
+        const cells = [], others = [], [nameColumn, names] = namesIn(old?.cells ?? []);
         for (const at of new Set([...known.keys(), ...Object.keys(sheet)])) {
           if (at[0] === "!") continue;
           const [before, cell = {}] = [known.get(at) ?? {}, sheet[at]];
@@ -280,10 +290,13 @@ export const ADAPTATIONS = {
             ...(cell.s && wordsOf(cell.s) !== before.s && { look: cell.s }),
           };
           if (Object.keys(change).length > 0) cells.push({ name: at, ...change });
+          // A name that stood nowhere may be a corrected one, unless all of the list is written anew.
+          const [column, row] = placeOf(at);
+          if (!isKept && column === nameColumn && (isReplaced || names.has(value))) others.push(row);
         }
         const [columns, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
-          name: from, cells, isReplaced, rows,
+          name: from, cells, isReplaced, others, rows,
           widths: (columns || !old) && widthsOf(columns ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,

@@ -304,6 +304,48 @@ test("a list that a script reads, sorts or shortens, and puts back, keeps its fo
   ]);
 });
 
+test("in a list that a script sorts or takes a part of, nobody's mail address, link or comment stands at somebody else's name", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const change = (name, changed) => {
+         const book = xlsx.readFile("people.xlsx"), rows = xlsx.utils.sheet_to_json(book.Sheets.People);
+         book.Sheets.People = xlsx.utils.json_to_sheet(changed(rows));
+         xlsx.writeFile(book, name);
+       };
+       change("sorted.xlsx", (rows) => rows.reverse());
+       change("lee.xlsx", (rows) => rows.filter(({ Name }) => Name === "Lee"));`,
+      "people.xlsx",
+    ),
+    "Done.",
+  ]);
+  const book = new ExcelJS.Workbook();
+  const people = book.addWorksheet("People");
+  const names = ["Kim", "Ann", "Lee"];
+  const linked = (text: string, hyperlink: string) => ({ text, hyperlink });
+  const mailOf = (name: string) => linked(`${name}@a.de`, `mailto:${name}@a.de`);
+  people.addRow(["Name", "Mail", "Page", "City", "State", "Class"]);
+  for (const name of names)
+    people.addRow([name, mailOf(name), linked("Open", `https://a.de/${name}`), "Berlin", "open", "A"]);
+  people.getCell("A2").note = "Kim pays late";
+  await book.xlsx.writeFile(path.join(cwd, "people.xlsx"));
+  await prompt("Go", { approval: "never" });
+  for (const [file, expected] of [
+    ["sorted.xlsx", names.toReversed()],
+    ["lee.xlsx", ["Lee"]],
+  ] as const) {
+    const made = new ExcelJS.Workbook();
+    await made.xlsx.readFile(path.join(cwd, file));
+    const sheet = made.getWorksheet("People");
+    expect(sheet?.getColumn(2).values.slice(2)).toEqual(expected.map(mailOf));
+    for (const [index, name] of expected.entries())
+      expect(["Open", `https://a.de/${name}`]).toContain(sheet?.getCell(index + 2, 3).hyperlink ?? "Open");
+    const parts = Object.values(unzipSync(await readFile(path.join(cwd, file)))).map((part) =>
+      strFromU8(part),
+    );
+    expect(parts.join("\n")).not.toMatch(expected.length === 1 ? /Kim|Ann/ : /pays late/);
+  }
+});
+
 test("a PDF that is locked against changes is joined with all that is on its pages, and one with a password asks for it", async () => {
   const join = (name: string, settings: string) =>
     run(
