@@ -24,18 +24,14 @@ export const approves = ({ componentKey, config }: GraphNode): boolean =>
 const decides = (node: GraphNode): boolean => DECIDING.includes(node.componentKey) || approves(node);
 
 /** The steps whose work comes to another one, past those that only decide on it. */
-export function workBefore(
-  { nodes, edges }: OrchestrationGraph,
-  id: string,
-  isPassing = decides,
-): GraphNode[] {
+export function workBefore({ nodes, edges }: OrchestrationGraph, id: string): GraphNode[] {
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const found = new Set<GraphNode>();
   const passing = new Set([id]);
   for (const next of passing)
     for (const { sourceNodeId, targetNodeId } of edges) {
       const source = targetNodeId === next ? byId.get(sourceNodeId) : undefined;
-      if (source && isPassing(source)) passing.add(source.id);
+      if (source && decides(source)) passing.add(source.id);
       else if (source) found.add(source);
     }
   return [...found];

@@ -2,7 +2,7 @@ import { isFilledText, isRecord, recordsIn, type ValueRecord } from "../validati
 import { isMissingValue, namesValues } from "./configuration.ts";
 import type { GraphNode, OrchestrationGraph } from "./graph.ts";
 import { graphStructure } from "./graphStructure.ts";
-import { ANSWERING, approves, isApproval, workBefore } from "./stepRoles.ts";
+import { ANSWERING, isApproval } from "./stepRoles.ts";
 
 /** Where a step says what it goes on with. Whoever reads gets all that led there if nothing is named, a program one thing. */
 const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
@@ -19,24 +19,24 @@ const isModels = ({ componentKey }: GraphNode) =>
   componentKey !== "native.member" && ANSWERING.includes(componentKey);
 
 /**
- * Whether somebody only has something to do with what models have written, and doesn't get what that was made from. Behind a
- * condition, they do.
+ * Whether somebody only has something to do behind what models have written, and doesn't get what that was made from. What a
+ * model has sorted for a condition, they do.
  */
-export function getsAnswersAlone(
-  graph: OrchestrationGraph,
-  { id, componentKey }: Pick<GraphNode, "id" | "componentKey">,
-  settings: ValueRecord,
-): boolean {
-  if (componentKey !== "native.member" || isApproval({ config: settings })) return false;
-  const { bodyOf } = graphStructure(graph);
-  const isPassing = (node: GraphNode) => node.componentKey === "native.join" || approves(node);
-  return workBefore(graph, id, isPassing).some((node) => isModels(node) || bodyOf(node).some(isModels));
+export function getsAnswersAlone(graph: OrchestrationGraph, node: GraphNode, settings: ValueRecord): boolean {
+  if (node.componentKey !== "native.member" || isApproval({ config: settings })) return false;
+  const { byId, bodyOf, outgoing, upstreamOf } = graphStructure(graph);
+  const decides = (id: string) =>
+    outgoing.get(id)?.some((edge) => byId.get(edge.targetNodeId)?.componentKey === "native.condition");
+  return [...upstreamOf(node)].some((id) => {
+    const source = byId.get(id);
+    return source && !decides(id) && [source, ...bodyOf(source)].some(isModels);
+  });
 }
 
 /** What the step gets beside the field's text, as long as its settings name no value. */
 export function unnamedInput(
   graph: OrchestrationGraph,
-  node: Pick<GraphNode, "id" | "componentKey">,
+  node: GraphNode,
   field: string,
   settings: ValueRecord,
 ): "all" | "answers" | "one" | undefined {

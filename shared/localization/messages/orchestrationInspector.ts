@@ -39,10 +39,10 @@ export const orchestrationInspectorMessages = defineMessages({
     "변수를 삽입하지 않으면 이전 단계들의 내용과 파일을 받습니다.",
   ],
   "orchestration.inspector.gets.answers": [
-    "未插入变量时，只会收到模型或智能体写的内容，看不到它所依据的申请和文件。如有需要，请插入相应变量。",
-    "As long as no value is inserted, they get only what the model or agent has written. Insert what else they need, such as the request and its files.",
-    "変数を挿入しない間は、モデルやエージェントが書いた内容だけを受け取ります。元の依頼やファイルも必要な場合は挿入してください。",
-    "변수를 삽입하지 않으면 모델이나 에이전트가 쓴 내용만 받습니다. 원래 요청이나 파일도 필요하면 삽입하세요.",
+    "未插入变量时，会收到前面各步骤写的内容，但看不到模型或智能体所依据的申请和文件。如有需要，请插入相应变量。",
+    "As long as no value is inserted, they get what the steps before have written, but not what a model or agent had to go on, such as the request and its files. Insert that if they need it.",
+    "変数を挿入しない間は、前の各ステップが書いた内容を受け取ります。モデルやエージェントが基にした依頼やファイルは含まれないため、必要なら挿入してください。",
+    "변수를 삽입하지 않으면 이전 단계들이 쓴 내용을 받지만, 모델이나 에이전트가 참고한 요청과 파일은 포함되지 않습니다. 필요하면 삽입하세요.",
   ],
   "orchestration.inspector.gets.named": [
     "留空时，使用“{name}”的内容。",

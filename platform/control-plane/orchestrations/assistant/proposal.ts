@@ -330,9 +330,11 @@ export function proposalOf(
     ...added.map((node) => node.id),
     ...connected.map((edge) => edge.targetNodeId),
   ])) {
-    const { componentKey = "", config = {} } = nodes.get(id) ?? {};
+    const node = nodes.get(id);
+    if (!node) continue;
+    const { componentKey, config } = node;
     const drawn = { nodes: [...nodes.values()], edges: [...graph.edges, ...connected] };
-    if (!namesValues(config["instructions"]) && getsAnswersAlone(drawn, { id, componentKey }, config))
+    if (!namesValues(config["instructions"]) && getsAnswersAlone(drawn, node, config))
       problems.push(
         `${names.get(id) ?? ""}.instructions: Name all that they need, such as {{s2.text}}, and {{s1.out}} and {{s1.files}} of the request.`,
       );

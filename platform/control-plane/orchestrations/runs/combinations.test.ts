@@ -231,6 +231,7 @@ const stories: Readonly<Record<string, Story>> = {
     values: { files: ["prices.txt"], input: "We paid 200" },
     files: { Send: ["offer.txt, prices.txt"], Print: ["offer.txt"] },
     says: { Send: /Yes[^]*Dear Ann[^]*200/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
+    hides: { Print: /200/ },
   },
   "whoever approves or pays an amount sees whose it is": {
     flow: ({ model, approval, agent }) => [
@@ -401,24 +402,34 @@ const stories: Readonly<Record<string, Story>> = {
     values: three,
     files: { Draft: ["b.txt"], Answer: ["b.txt"], File: ["b.txt"] },
   },
-  "whoever works in a called flow gets all that led to its caller's step, too": {
-    async flow({ publish, model, agent, ask }) {
-      const inner = await publish({ begin: form, prepare: ask("Prepare"), order: agent("Order") }, [
-        ["begin", "prepare"],
-        ["begin", "order"],
-      ]);
-      return [
-        { form, who: model("Who?"), call: ["orchestration", inner] },
-        [
-          ["form", "who"],
-          ["who", "call"],
-        ],
-      ];
+  "whom a called flow or a loop asks gets nothing that its caller's step wouldn't give them, and agents all":
+    {
+      async flow({ publish, model, agent, ask }) {
+        const inner = await publish({ begin: form, prepare: ask("Prepare"), order: agent("Order") }, [
+          ["begin", "prepare"],
+          ["begin", "order"],
+        ]);
+        return [
+          {
+            form,
+            who: model("Who?"),
+            call: ["orchestration", inner],
+            each: loop(["Oslo", "Rome"]),
+            hang: within("each", ask("Hang it up")),
+          },
+          [
+            ["form", "who"],
+            ["who", "call"],
+            ["who", "each"],
+          ],
+        ];
+      },
+      answers: { "Who?": letter },
+      values: { files: ["contract.txt"], input: "She gets 4,711" },
+      files: { Prepare: [""], Order: ["contract.txt"], "Hang it up": ["", ""] },
+      says: { Prepare: /Dear Ann/, Order: /4,711/, "Hang it up": /Rome[^]*Dear Ann/ },
+      hides: { Prepare: /4,711/, "Hang it up": /4,711/ },
     },
-    answers: { "Who?": letter },
-    values: { files: ["contract.txt"] },
-    files: { Prepare: ["contract.txt"], Order: ["contract.txt"] },
-  },
   "who pays the rest gets nothing of what was refused, though its sender was told": {
     flow: ({ approval, agent, ask }) => [
       {

@@ -13,6 +13,7 @@ import type { NodeState } from "../store.ts";
 import { refusedText } from "../texts.ts";
 import {
   attemptsIn,
+  BASIS,
   BEHIND,
   distinct,
   filesAs,
@@ -23,8 +24,11 @@ import {
   reasonIn,
   valueOf,
   withoutAttempts,
+  withoutBasis,
   withoutDenied,
   withSources,
+  type Belongings,
+  type Files,
   type Parcel,
 } from "./parcels.ts";
 import { besideList, filesIn, frameWith, started } from "./started.ts";
@@ -64,6 +68,29 @@ const sourcesOf = ({ plan, run }: RunSituation, came: readonly Parcel[]): readon
     return { madeBy, files: {}, value: refusedText(run, refusal) };
   });
 
+/**
+ * What a step has made something of. Whoever only has something to do behind what a model has written needn't read what that
+ * was made from, such as a form with somebody's salary or what only the flow's starter may look up. But nobody could answer a
+ * letter by the "urgent" by which a condition has chosen their way.
+ */
+function usedBy(
+  { plan }: RunSituation,
+  id: string,
+  files: Files,
+  about: readonly Parcel[],
+): Required<Pick<Belongings, "files" | "about">> {
+  if (!isModelsWithin(plan, id) || isDecidedBy(plan, id)) return { files, about };
+  const written = about.filter(({ madeBy }) => isWrittenWithin(plan, madeBy));
+  const needs = Object.entries(files).map(([file, need]) => {
+    const isRead = need !== BEHIND || written.some((each) => each.files[file] === OWN);
+    return [file, isRead ? need : BASIS] as const;
+  });
+  return {
+    files: Object.fromEntries(needs),
+    about: about.map((each) => (written.includes(each) ? each : { ...each, isBasis: true })),
+  };
+}
+
 function made(
   situation: RunSituation,
   { id: madeBy }: GraphNode,
@@ -72,11 +99,12 @@ function made(
 ): Parcel {
   const own = filesIn(situation, files, value);
   const newer = came.map((parcel) => withNewer(situation.plane, parcel, own, false));
+  const { files: others, about } = usedBy(situation, madeBy, filesBehind(newer), sourcesOf(situation, newer));
   return {
     madeBy,
     value,
-    files: { ...filesBehind(newer), ...filesAs(OWN, own) },
-    about: sourcesOf(situation, newer),
+    files: { ...others, ...filesAs(OWN, own) },
+    about,
     replyTo: reasonIn(came.map((each) => each.refusal ?? each.replyTo)),
   };
 }
@@ -136,8 +164,8 @@ function madeWithin(
   }
   const items = isCall ? undefined : inputs["collection"];
   const around = Array.isArray(items) ? besideList(situation, frame, came, items) : came;
-  const files = packed([gives, { files: filesBehind(around) }]).files;
-  return { ...parcel, files, about: distinct([...own, ...sourcesOf(situation, around)]) };
+  const used = usedBy(situation, madeBy, filesBehind(around), sourcesOf(situation, around));
+  return { ...parcel, files: packed([gives, used]).files, about: distinct([...own, ...used.about]) };
 }
 
 function approved(
@@ -272,27 +300,6 @@ function workedOn(parcel: Parcel): Parcel {
   };
 }
 
-/**
- * Whoever only has something to do behind what a model has written needn't read what that was made from, such as a form with
- * somebody's salary or what only the flow's starter may look up. But nobody could answer a letter by the "urgent" by which a
- * condition has chosen their way.
- */
-function forColleague({ plan }: RunSituation, { states }: Frame, parcel: Parcel): Parcel {
-  const { about = [], files } = parcel;
-  const things = [parcel, ...about];
-  // What a loop goes through has its name, too, until that is over.
-  const isMade = ({ madeBy }: Parcel) =>
-    (isModels(plan, madeBy) || (states.has(madeBy) && isModelsWithin(plan, madeBy))) &&
-    !isDecidedBy(plan, madeBy);
-  const made = things.findIndex(isMade);
-  if (made < 0) return parcel;
-  // The newest come first.
-  const left = about.filter((each, index) => index < made || isWrittenWithin(plan, each.madeBy));
-  const isMeant = ([id, need]: [string, number]) =>
-    need !== BEHIND || left.some((each) => each.files[id] === OWN);
-  return { ...parcel, about: left, files: Object.fromEntries(Object.entries(files).filter(isMeant)) };
-}
-
 /** What has come to a step, as it goes on with it. */
 export function incomingOf(situation: RunSituation, frame: Frame, node: GraphNode) {
   const { componentKey } = node;
@@ -313,7 +320,7 @@ export function incomingOf(situation: RunSituation, frame: Frame, node: GraphNod
     isFailure || (isItemNamed && madeBy === frame.turn?.loop.id);
   const isTask = componentKey === "native.member" && !isApproval({ config: settings });
   const parcels = given
-    .map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel))
-    .map((parcel) => (isTask ? forColleague(situation, frame, parcel) : parcel));
+    .map((parcel) => (isTask ? withoutBasis(parcel) : parcel))
+    .map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel));
   return { arrivals, parcels, input: valueOf(given), named: namedInput(situation, frame, node) };
 }
