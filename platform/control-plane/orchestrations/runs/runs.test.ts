@@ -563,8 +563,6 @@ test("after a restart a run goes on, and of the calls that were cut off it repea
       ["each", "result"],
     ]),
   );
-  const { id } = await flows.start(flow, { list: ["a"] });
-  await called.promise;
   const think = ["llm", { modelId: "swift", user_prompt: "Why?", retryCount: 10 }] as const;
   const thinking = await flows.start(
     await flows.draw(graphOf({ begin: ["start"], think }, [["begin", "think"]])),
@@ -572,6 +570,9 @@ test("after a restart a run goes on, and of the calls that were cut off it repea
   const waitsForModel = (plane: ControlPlane) =>
     requireRun(plane, { workspaceId }, thinking.id).waitsForModel;
   await expect.poll(() => waitsForModel(first)).toBe(true);
+  // Last, as its calls have three seconds.
+  const { id } = await flows.start(flow, { list: ["a"] });
+  await called.promise;
   await first.close();
 
   const asked = model.requests.length;
