@@ -390,11 +390,11 @@ test("inbox news is announced once, and a reported read wins over a load under w
   await expectShown("title", ["news"]);
 
   // Somebody has handed over a task, and changed four others.
-  const change = (title: string, targetId: string) =>
+  const change = (title: string, targetId: string, targetType = "WORK_ITEM") =>
     items.push({
       ...item(title, 40),
-      kind: title === "1" ? "ASSIGNMENT" : "SUBSCRIPTION",
-      targetType: "WORK_ITEM",
+      kind: title === "1" || targetType !== "WORK_ITEM" ? "ASSIGNMENT" : "SUBSCRIPTION",
+      targetType,
       targetId,
       context: { desktopEligible: true },
     });
@@ -404,12 +404,16 @@ test("inbox news is announced once, and a reported read wins over a load under w
   change("2 is done", "2");
   await unread.refresh();
   await expectShown("title", ["news", "1", "2", "3", "2 is done"]);
+  // Somebody has submitted a folder of documents.
+  for (const id of ["a", "b", "c", "d", "e"]) change(id, id, "KNOWLEDGE_DOCUMENT");
+  await unread.refresh();
+  await expectShown("title", ["news", "1", "2", "3", "2 is done", "a", "b", "c"]);
 
   const report = (detail: object) => void dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
   report({ workspaceId: "another", unreadCount: 9 });
   duringLoad = () => report({ workspaceId, unreadCount: 0 });
   await unread.refresh();
-  expect(counts).toEqual([1, 3, 3, 8, 9, 0]);
+  expect(counts).toEqual([1, 3, 3, 8, 9, 14, 0]);
 });
 
 test("a due reminder stands in the window, unless the system has just shown it", async () => {

@@ -42,15 +42,17 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   const baseline = new InboxSystemNotificationState(startedAt);
   const shownBySystem = new Set<string>();
   let revision = 0;
-  /** When the system told of each task last. */
-  const lately = new Map<string | undefined, number>();
+  /** When the system told of each task, and of each document, last. */
+  const told = { WORK_ITEM: new Map<string | undefined, number>(), KNOWLEDGE_DOCUMENT: new Map() };
 
   /**
-   * Somebody can change hundreds of tasks at once. After the first few, their followers know where to look. Of those,
+   * Somebody can change or hand over hundreds of them at once. After the first few, others know where to look. Of those,
    * they hear how it goes on.
    */
   function isOfBurst({ kind, targetType, targetId }: InboxNotification): boolean {
-    if (!isOneOf(kind, ["SUBSCRIPTION", "ASSIGNMENT"]) || targetType !== "WORK_ITEM") return false;
+    if (!isOneOf(kind, ["SUBSCRIPTION", "ASSIGNMENT", "INVITATION"])) return false;
+    if (!isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT"])) return false;
+    const lately = told[targetType];
     const now = Date.now();
     for (const [id, at] of lately) if (now - at >= BURST_MS) lately.delete(id);
     if (!lately.has(targetId) && lately.size >= MAX_OF_BURST) return true;
