@@ -36,14 +36,19 @@ interface RejectDialogProps {
 function RejectDialog({ document, onDone, onClose }: RejectDialogProps) {
   const t = useTranslate();
   const [reason, setReason] = useState("");
-  const reject = useDocumentChange(document, onDone);
+  // The reason is about this version. For a newer one, it has to be given once more.
+  const [returned, setReturned] = useState<KnowledgeDocument | undefined>(document);
+  const reject = useDocumentChange(returned ?? document, onDone);
+  const submit = async () => {
+    if (!(await reject.run({ action: "reject", note: trimText(reason) }))) setReturned(undefined);
+  };
   return (
     <FormDialog
       title={t("knowledgeCenter.rejectTitle", { title: document.title })}
       submitLabel={t("knowledgeCenter.reject")}
       submitDisabled={reason.trim() === ""}
       busy={reject.isPending}
-      onSubmit={() => reject.mutate({ action: "reject", note: trimText(reason) })}
+      onSubmit={() => void submit()}
       onClose={onClose}
     >
       <Field label={t("knowledgeCenter.reason")} description={t("knowledgeCenter.reasonHint")}>
