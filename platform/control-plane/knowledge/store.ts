@@ -112,7 +112,8 @@ export const strandedReviews = (plane: ControlPlane): StrandedWork[] => {
   return allRows(
     plane,
     fragment`SELECT document.id, document.workspace_id AS workspaceId, reviewer.value AS actorId,
-        'approval' AS kind, document.data ->> '$.title' AS name
+        'approval' AS kind, document.data ->> '$.title' AS name,
+        ifnull(document.data ->> '$.submittedBy', document.data ->> '$.ownerId') AS authorId
       FROM knowledge_libraries AS library
       CROSS JOIN knowledge_documents AS document ON document.workspace_id = library.workspace_id
         AND document.data ->> '$.reviewStatus' = 'pending' AND document.data ->> '$.libraryId' = library.id
@@ -120,7 +121,10 @@ export const strandedReviews = (plane: ControlPlane): StrandedWork[] => {
       WHERE document.data ->> '$.deletedAt' IS NULL AND ${cannotReview} AND NOT EXISTS (
         SELECT 1 FROM json_each(library.data, '$.reviewerIds') AS reviewer
         WHERE reviewer.value IS NOT document.data ->> '$.submittedBy' AND NOT ${cannotReview})`,
-  ) as unknown as StrandedWork[];
+  ).map(({ authorId, ...row }) => ({
+    ...row,
+    awaited: { by: authorId, type: "KNOWLEDGE_DOCUMENT" },
+  })) as unknown as StrandedWork[];
 };
 
 /** Processing takes nothing away from who acts on the version before it. */

@@ -1,6 +1,6 @@
 import type { ControlPlane } from "../module.ts";
 import { controlPlaneModule } from "../module.ts";
-import { notifier } from "../notifications/services.ts";
+import { notifier, type NewNotification } from "../notifications/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { findMembership, lastNameOf, listAdministrators } from "../workspaces/membership.ts";
 import { STRANDED_KINDS, strandedWork, type StrandedWork } from "./services.ts";
@@ -28,7 +28,7 @@ function placeOf(work: readonly StrandedWork[]): string | undefined {
   return work.some(({ kind }) => kind === "schedule") ? "ORCHESTRATIONS" : undefined;
 }
 
-/** Once of each piece of work: nobody else would notice that it has stopped. */
+/** Once of each piece of work: nobody else would notice that it has stopped. Whoever waits for it hears of that alone. */
 export const tellOfFormerMembers = (plane: ControlPlane): void => plane.transaction(() => tell(plane));
 
 function tell(plane: ControlPlane): void {
@@ -40,35 +40,54 @@ function tell(plane: ControlPlane): void {
     const [first] = work;
     if (!first) continue;
     const { workspaceId, actorId } = first;
-    const isViewer = findMembership(plane, { actorId }, workspaceId) !== undefined;
-    const name = lastNameOf(plane, workspaceId, actorId);
+    const administratorIds = listAdministrators(plane, workspaceId);
     const place = placeOf(work);
-    plane.service(notifier).notify({
-      workspaceId,
-      recipientIds: listAdministrators(plane, workspaceId),
-      kind: "EXECUTION",
-      source: "WORKSPACE",
-      title: (translate) =>
-        name
-          ? translate(`automation.formerMember.${isViewer ? "viewer" : "title"}`, { name })
-          : translate("automation.formerMember.unnamed"),
-      body: (translate, format) =>
-        STRANDED_KINDS.flatMap((kind) => {
-          const ofKind = work.filter((each) => each.kind === kind);
-          const names = ofKind.flatMap((each) => each.name ?? []);
-          const count = ofKind.length - names.length;
-          const shown = names.slice(0, NAMED);
-          if (names.length > NAMED)
-            shown.push(translate("common.moreItems", { count: names.length - NAMED }));
-          if (count > 0) shown.push(translate("automation.formerMember.private", { count }));
-          return shown.length === 0
-            ? []
-            : translate(`automation.formerMember.${kind}`, { names: format.list(shown) });
-        }).join(" "),
-      ...(place && { target: { type: place, id: actorId } }),
-      completed: true,
-    });
+    tellOf(plane, work, administratorIds, place ? { type: place, id: actorId } : undefined);
+    const knowing = [...administratorIds, actorId];
+    for (const [id = "", awaited] of Map.groupBy(work, (each) => each.awaited?.by)) {
+      const [one, ...others] = awaited;
+      if (!one?.awaited || knowing.includes(id)) continue;
+      tellOf(plane, awaited, [id], others.length === 0 ? { type: one.awaited.type, id: one.id } : undefined);
+    }
   }
+}
+
+/** All of it is one person's. */
+function tellOf(
+  plane: ControlPlane,
+  work: readonly StrandedWork[],
+  recipientIds: readonly string[],
+  target: NewNotification["target"],
+): void {
+  const [first] = work;
+  if (!first) return;
+  const { workspaceId, actorId } = first;
+  const isViewer = findMembership(plane, { actorId }, workspaceId) !== undefined;
+  const name = lastNameOf(plane, workspaceId, actorId);
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds,
+    kind: "EXECUTION",
+    source: "WORKSPACE",
+    title: (translate) =>
+      name
+        ? translate(`automation.formerMember.${isViewer ? "viewer" : "title"}`, { name })
+        : translate("automation.formerMember.unnamed"),
+    body: (translate, format) =>
+      STRANDED_KINDS.flatMap((kind) => {
+        const ofKind = work.filter((each) => each.kind === kind);
+        const names = ofKind.flatMap((each) => each.name ?? []);
+        const count = ofKind.length - names.length;
+        const shown = names.slice(0, NAMED);
+        if (names.length > NAMED) shown.push(translate("common.moreItems", { count: names.length - NAMED }));
+        if (count > 0) shown.push(translate("automation.formerMember.private", { count }));
+        return shown.length === 0
+          ? []
+          : translate(`automation.formerMember.${kind}`, { names: format.list(shown) });
+      }).join(" "),
+    ...(target && { target }),
+    completed: true,
+  });
 }
 
 export const formerMembers = controlPlaneModule({

@@ -29,6 +29,11 @@ export interface StrandedWork {
   readonly name: string | undefined;
   /** A task that the person has themselves. Otherwise one that an agent did for them. */
   readonly isAssigned?: boolean;
+  /** Who has asked for it and waits, and what they can open. */
+  readonly awaited?: {
+    readonly by: string;
+    readonly type: "WORK_ITEM" | "KNOWLEDGE_DOCUMENT";
+  };
 }
 
 export const strandedWork = serviceKey<() => readonly StrandedWork[]>("stranded work");

@@ -142,14 +142,21 @@ export function strandedTasks(plane: ControlPlane): StrandedWork[] {
         WHERE work_item_id = stranded.id AND actor_id = stranded.actorId) AS isAssigned
       FROM (SELECT item.id, item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId,
         iif(record ->> '$.originType' = 'ORCHESTRATION_RUN', 'approval', 'task') AS kind,
-        record ->> '$.title' AS name
+        record ->> '$.title' AS name, created_by AS createdBy
       FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
       WHERE type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')
         AND iif(${isRequest}, ${hasStoppedWorking(...assignee)}, ${isFormerMember(...assignee)})
-      UNION SELECT item.id, item.workspace_id, stopped.record ->> 'requesterId', 'task', item.record ->> '$.title'
+      UNION SELECT item.id, item.workspace_id, stopped.record ->> 'requesterId', 'task', item.record ->> '$.title',
+        item.created_by
       FROM executions AS stopped JOIN work_items AS item ON item.id = stopped.work_item_id
       WHERE stopped.record ->> 'failureCode' = 'EXECUTION_REQUESTER_LEFT' AND status NOT IN ('DONE', 'CANCELLED')
         AND NOT EXISTS (SELECT 1 FROM executions AS later WHERE later.work_item_id = item.id
           AND later.worker_id = stopped.worker_id AND later.position > stopped.position)) AS stranded`,
-  ).map((row) => ({ ...row, isAssigned: row["isAssigned"] === 1 })) as unknown as StrandedWork[];
+  ).map(({ createdBy, ...row }) => ({
+    ...row,
+    isAssigned: row["isAssigned"] === 1,
+    ...(isVisibleTo(plane, String(createdBy), String(row["id"])) && {
+      awaited: { by: createdBy, type: "WORK_ITEM" },
+    }),
+  })) as unknown as StrandedWork[];
 }

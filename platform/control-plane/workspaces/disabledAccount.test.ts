@@ -149,4 +149,9 @@ test("what a disabled account has left running stops, and colleagues' work goes 
       ({ body }) => body,
     ),
   ).toEqual(["流程触发器：Flow。 自动化：1 个私有自动化。 未完成的任务：Order paper。"]);
+  // So does whoever waits for some of it, of that alone.
+  expect(
+    plane.sql.all`SELECT body, target_type AS type FROM notifications
+      WHERE actor_id = ${bob.actorId} AND source = 'WORKSPACE'`,
+  ).toEqual([{ body: "未完成的任务：Order paper。", type: "WORK_ITEM" }]);
 });
