@@ -20,6 +20,7 @@ test("“Stop!” is known in all languages, and nothing that says more", () => 
     "Never mind the typos, just send it",
     "不用了，直接发给王总",
     "Stop! That's the wrong file",
+    "Stop.png is the picture",
     "",
   ];
   expect(others.filter((text) => isStop(text))).toEqual([]);

@@ -29,7 +29,7 @@ const STOP = new RegExp(
   "i",
 );
 const STOP_ALL = new RegExp(`${BEFORE}(?:${HALT}|暂停)`, "i");
-const STOP_FIRST = new RegExp(String.raw`${BEFORE}(?:${HALT})吧?\s*[,.!，。！]`, "i");
+const STOP_FIRST = new RegExp(String.raw`${BEFORE}(?:${HALT})吧?\s*(?:[,!，。！]|\.(?!\w))`, "i");
 const CORRECTION = new RegExp(
   `^(?:${[
     String.raw`(?:no|nope|sorry|oops|wait|actually|correction)\s?[,.:!]\s*\S|(?:sorry,?\s+)?i meant?\b`,

@@ -75,14 +75,14 @@ async function startWork(
   attachments: readonly MessageAttachment[],
 ): Promise<void> {
   if (!execution || execution.executionKey === null || !messageWorkbench) return;
-  const { id, content, sequence } = receipt.message;
+  const { id, content, sequence, replyTo } = receipt.message;
   try {
     const workbench = await messageWorkbench.load();
     await workbench.accept({
       owner: { tenantId, workspaceId, actorId },
       roomId,
       execution,
-      message: { content, sequence, triggers: receipt.agentTriggers },
+      message: { content, sequence, replyTo, triggers: receipt.agentTriggers },
       attachments: attachments.map(({ fileName, mediaType, bytes }) => ({
         fileName,
         mediaType,

@@ -833,6 +833,17 @@ test("“Stop!” ends what its sender has asked the same agent before, and noth
   );
 });
 
+test("“Cancel it” ends only what it quotes", async () => {
+  const { ada, list, say } = await start();
+  await say("Write to Zhao");
+  await ada.prompts.next();
+  const { message: reminder } = await say("Remind me at five");
+  await say("And Kim at six");
+  await say("Cancel it", ada, reminder?.id);
+  const cancelled = (await list(ada)).filter(({ state }) => state === "cancelled");
+  expect(cancelled.map(({ sourceMessageId }) => sourceMessageId)).toEqual([reminder?.id]);
+});
+
 test("no agent gets a file twice, or goes on with one that its sender has taken back", async () => {
   const { ada, workspaceId, roomId, say } = await start();
   const file = { fileName: "wrong.txt", mediaType: "text/plain", bytes: new Uint8Array(1) };

@@ -20,6 +20,8 @@ export interface MessageJob {
   readonly message: {
     readonly content: string;
     readonly sequence: number;
+    /** The id of the message that it quotes. */
+    readonly replyTo?: string | undefined;
     readonly triggers: GroupChatSendReceipt["agentTriggers"];
   };
   readonly attachments: readonly KeptAttachment[];
