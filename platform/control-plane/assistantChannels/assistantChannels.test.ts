@@ -134,10 +134,16 @@ test("“Stop!” from a phone ends the cloud's work on what was written before"
   expect((await read()).state).toBe("cancelled");
   await write("Plan another one");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
-  await write("Stop! To the sea, not the hills", [], "Plan another one");
-  // It is answered, though it says "Stop!", too.
   const all = () => plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  const atWork = all().find(({ state }) => state !== "CANCELLED")?.id ?? "";
+  plane.sql.run`INSERT INTO execution_messages VALUES (${atWork}, 99, 'TOOL_CALL', 'book_hut', '{}', '')`;
+  await write("Stop! To the sea, not the hills", [], "Plan another one");
+  // It is answered, though it says "Stop!", too, by an agent that knows what is booked.
   await vi.waitFor(() => expect(all()).toHaveLength(3));
+  const told = plane.sql.all`SELECT task FROM execution_tasks`.filter(({ task }) =>
+    String(task).includes("book_hut"),
+  );
+  expect(told).toHaveLength(1);
 });
 
 /** A desktop is at work in the member's conversation with the cloud's assistant, until the result is called. */

@@ -105,11 +105,19 @@ function fileNamesIn(plane: ControlPlane, conversationId: string) {
     sent.get(sequence)?.flatMap((row) => findFile(plane, String(row["file_id"]))?.fileName ?? []) ?? [];
 }
 
-/** What its member has read: also why there is no answer, and what there was of one. */
-function readText({ text, state, failureReason }: StoredMessage): string {
-  if (state === "FAILED") return [text, failureReason].filter(Boolean).join("\n\n");
-  if (state !== "CANCELLED") return text;
-  return `${text}\n(The member has stopped this answer here: ${NO_LONGER_WANTED}.)`.trim();
+/**
+ * What its member has read: also why there is no answer, and what there was of one. Of what was done by then, only the
+ * answer would have told, and it would be done again.
+ */
+function readText(plane: ControlPlane, { text, state, failureReason, attemptId }: StoredMessage): string {
+  if (state !== "FAILED" && state !== "CANCELLED") return text;
+  return [
+    text,
+    ...(attemptId === null ? [] : plane.service(executionQueue).stepsTaken(attemptId)),
+    state === "FAILED" ? failureReason : `(The member has stopped this answer here: ${NO_LONGER_WANTED}.)`,
+  ]
+    .filter(Boolean)
+    .join("\n");
 }
 
 const openRequest = (plane: ControlPlane, attemptId: string) =>
@@ -194,7 +202,7 @@ export function answerNext(
     fragment`${ofConversation} AND NOT ${isAsked} ORDER BY sequence`,
   ).flatMap((message) => {
     const sent = namesOf(message);
-    const text = readText(message);
+    const text = readText(plane, message);
     return text !== "" || sent.length > 0 ? { ...message, text, files: sent } : [];
   });
   const sentFileIds = asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence));

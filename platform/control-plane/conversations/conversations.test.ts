@@ -184,12 +184,22 @@ test("a worker knows what its member has read of a stopped answer, and why there
   const { api, send, texts, run, report } = await start();
   await send("Who sells tents?");
   const stopped = await run();
-  await report(stopped, 1, { messages: [{ kind: "TEXT", content: "Alpha and Beta" }] });
+  const call = (tool: string, status?: string) => [
+    { kind: "TOOL_CALL", tool, content: `{"to":"${status}"}` } as const,
+    ...(status
+      ? [{ kind: "TOOL_RESULT", tool, content: JSON.stringify({ status, text: "" }) } as const]
+      : []),
+  ];
+  const steps = [...call("write", "completed"), ...call("write", "failed"), ...call("call")];
+  await report(stopped, 1, { messages: [...steps, { kind: "TEXT", content: "Alpha and Beta" }] });
   await api.cancelConversationStreamV1(stopped.attemptId);
   expect((await texts()).at(-1)).toEqual(["ASSISTANT", "Alpha and Beta", "CANCELLED"]);
   await send("Take the latter");
   const blocked = await run();
-  expect(blocked.prompt).toMatch(/"from":"you",.*"text":"Alpha and Beta\\n\(The member has stopped/);
+  expect(blocked.prompt).toMatch(/"from":"you",.*"text":"Alpha and Beta\\n.*\(The member has stopped/);
+  expect(blocked.prompt).toContain(
+    String.raw`by then:\nwrite {\"to\":\"completed\"}\ncall {\"to\":\"undefined\"} (perhaps not finished)\n`,
+  );
   const detail = "At the price of May or June?";
   await report(blocked, 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
   await send("The latter");

@@ -92,6 +92,7 @@ export interface StoredMessage {
   readonly context: readonly ConversationContext[];
   readonly failureReason: string | null;
   readonly createdAt: number;
+  readonly attemptId: string | null;
 }
 
 export const selectConversations = (plane: ControlPlane, rest: Fragment): StoredConversation[] =>
@@ -123,7 +124,8 @@ export const selectMessages = (plane: ControlPlane, rest: Fragment): StoredMessa
   allRows(
     plane,
     fragment`SELECT conversation_id AS conversationId, sequence, id, client_message_id AS clientMessageId, role,
-      text, state, context, failure_reason AS failureReason, created_at AS createdAt, user_text AS userText
+      text, state, context, failure_reason AS failureReason, created_at AS createdAt, user_text AS userText,
+      attempt_id AS attemptId
       FROM conversation_messages WHERE ${rest}`,
   ).map(
     ({ userText, ...row }) =>

@@ -26,7 +26,7 @@ import { awaitedComputer } from "./computers.ts";
 import { forgetExecutions } from "./forgetting.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { replacedIds } from "./latestFiles.ts";
-import { finalResponseOf, textSinceLastStep } from "./messages.ts";
+import { finalResponseOf, stepsTaken, textSinceLastStep } from "./messages.ts";
 import { mayUseOwnLogins } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { fullPromptOf, taskBriefOf, taskIn } from "./requestTexts.ts";
@@ -307,6 +307,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     mayUseOwnLogins: (attemptId) => mayUseOwnLogins(plane, attemptId),
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
+
+    stepsTaken: (attemptId) => stepsTaken(plane, attemptId),
 
     answersIn: (reader, id, others) => answersIn(plane, reader, id, others),
 

@@ -253,6 +253,8 @@ export interface ExecutionQueue {
   sentBackIn(reader: WorkspaceCaller, workItemId: string, asked?: string): string[];
   /** What the agent has said since its last step or question. */
   written(attemptId: string): string;
+  /** What it has done, as lines for models: where it was stopped or has failed, no answer tells of that. */
+  stepsTaken(attemptId: string): string[];
   /** For places that show the question alone: what leads up to it. */
   saidBeforeQuestion(attemptId: string): string;
   result(attemptId: string): ExecutionResult;

@@ -114,6 +114,13 @@ export class MessageJournal {
     return row && fromRow(row);
   }
 
+  /** The execution that has worked last on what was written before. */
+  attemptBefore({ id, workspaceId, actorId }: StoredMessage): string | undefined {
+    return this.#plane.sql.get`SELECT attempt_id FROM assistant_channel_messages
+      WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND id < ${id} AND attempt_id IS NOT NULL
+      ORDER BY id DESC LIMIT 1`?.["attempt_id"] as string | undefined;
+  }
+
   setState({ id }: Named, state: MessageState): void {
     this.#plane.sql.run`UPDATE assistant_channel_messages SET state = ${state} WHERE id = ${id}`;
   }

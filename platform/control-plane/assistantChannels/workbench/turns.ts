@@ -67,7 +67,9 @@ export class MessageTurns {
     const hasFiles = members.some(({ message }) => message.files.length > 0);
     const lastAsked = history.findLast(({ role }) => role === "USER");
     const background = [
-      ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
+      ...(earlier.length > 0
+        ? ["Earlier in this conversation, one message a line:", ...earlier, ...this.#stepsBefore(stored)]
+        : []),
       ...noteOnUnfinished(plane, stored),
       ...files.notes,
     ];
@@ -98,6 +100,13 @@ export class MessageTurns {
       const attachments = attachmentsOf(plane, fileIds);
       append(stored, [{ ...sentIn(stored), text, userText, attachments }], "running");
     });
+  }
+
+  /** Of what was stopped or has failed last: it would be done again. */
+  #stepsBefore(stored: StoredMessage): string[] {
+    const queue = this.#setup.plane.service(executionQueue);
+    const execution = queue.find(this.#journal.attemptBefore(stored) ?? "");
+    return execution && execution.state !== "SUCCEEDED" ? queue.stepsTaken(execution.id) : [];
   }
 
   /** Ends the work on what was written before "Stop!". Returns whether there was any. What says more keeps its turn. */
