@@ -59,7 +59,12 @@ export const squads = controlPlaneModule({
   migrations: squadMigrations,
   provides: [
     provide(squadAccess, createSquadAccess),
-    provide(workSquads, (plane) => (caller, id, task) => routeWork(plane, caller, id, task)),
+    provide(
+      workSquads,
+      (plane) =>
+        (...asked) =>
+          routeWork(plane, ...asked),
+    ),
     provide(
       organizationUsers,
       (plane) => (scope, organizationId) =>

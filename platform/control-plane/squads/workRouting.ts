@@ -9,21 +9,25 @@ type ActiveMember = ReturnType<typeof activeMembers>[number];
 /** Which of a text's words stand in another, also as parts of longer ones. Those of any sentence don't count. */
 const wordSearch = (text: string) => digitalPartnerWordSearch(text.replace(/\p{L}+/gu, withoutEnding));
 
-/** The member whose part and profile share the most words with the task's title, or else with all of it, if any does. */
+/**
+ * The member whose part and profile share the most words with the task's title, or else with the task, or else with all
+ * that has led to it, if any does.
+ */
 export function bestMatch<Candidate extends Pick<ActiveMember, "responsibility"> & Partial<ActiveMember>>(
   members: readonly Candidate[],
   task: string,
+  withBackground = task,
 ): Candidate[] {
-  const searches = [task.trim().split("\n", 1).join(""), task].map(wordSearch);
+  const searches = [task.trim().split("\n", 1).join(""), task, withBackground].map(wordSearch);
   return members
     .map((member) => {
       const { name, roleTitle, responsibilities, configuration } = member.worker ?? {};
       const profile = [member.responsibility, name, roleTitle, responsibilities, configuration?.description];
-      const [title = 0, all = 0] = searches.map((search) => search(profile.join("\n")).length);
-      return { member, title, all };
+      const [title = 0, own = 0, all = 0] = searches.map((search) => search(profile.join("\n")).length);
+      return { member, title, own, all };
     })
     .filter(({ all }) => all > 0)
-    .sort((one, other) => other.title - one.title || other.all - one.all)
+    .sort((one, other) => other.title - one.title || other.own - one.own || other.all - one.all)
     .slice(0, 1)
     .map(({ member }) => member);
 }
@@ -32,7 +36,13 @@ export function bestMatch<Candidate extends Pick<ActiveMember, "responsibility">
  * Who works on a work item that is given to the squad. A leader with a part of their own does it like any member, after
  * the others where they take turns. What nobody takes falls to the leader.
  */
-export function routeWork(plane: ControlPlane, caller: Member, squadId: string, task = "") {
+export function routeWork(
+  plane: ControlPlane,
+  caller: Member,
+  squadId: string,
+  task = "",
+  withBackground = task,
+) {
   const squad = requireSquad(plane, caller, squadId, "USE");
   const active = activeMembers(plane, squad);
   const leader = active.find(({ workerId }) => workerId === squad.leaderId);
@@ -43,7 +53,8 @@ export function routeWork(plane: ControlPlane, caller: Member, squadId: string, 
     ...active.filter((member) => member !== leader),
     ...(leader.responsibility.trim() === "" ? [] : [leadersPart]),
   ];
-  const chosen = squad.routingStrategy === "CAPABILITY_MATCH" ? bestMatch(members, task) : members;
+  const chosen =
+    squad.routingStrategy === "CAPABILITY_MATCH" ? bestMatch(members, task, withBackground) : members;
   return {
     name: squad.name,
     instructions: squad.instructions,

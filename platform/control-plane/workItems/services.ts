@@ -181,6 +181,8 @@ export const workSquads = serviceKey<
     caller: WorkspaceCaller,
     squadId: string,
     task?: string,
+    /** The same with all that has led to it, which may be about much else. */
+    withBackground?: string,
   ) => {
     readonly name: string;
     readonly instructions: string;

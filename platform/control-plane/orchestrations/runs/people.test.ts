@@ -21,6 +21,7 @@ import { openLoginSession } from "../../login/sessions.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { workInboxSource } from "../../notifications/services.ts";
 import { runtimeRegistry } from "../../runtimeIdentity/services.ts";
+import { createTestSquad } from "../../squads/testing/squads.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -381,6 +382,36 @@ test("a step whose agent waits for a computer that is off says so", async () => 
   const { id } = await start(await draw(graphOf({ begin: ["start"], work }, [["begin", "work"]])));
   await reached(plane, id, "work", "WAITING");
   expect(outputsOf(await view(id), "work")?.["status"]).toBe("COMPUTER_AWAY");
+});
+
+test("of a squad, whoever knows about what came in works on it, whatever else that was made from", async () => {
+  const { plane, client, scope, draw, start } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const agent = (name: string) => createWorkAgent(client, scope, scope.accessToken, name);
+  const [lead, bill, shirley] = [await agent("Lena"), await agent("Bill"), await agent("Shirley")];
+  const { id: squad_id } = await createTestSquad(
+    client,
+    scope,
+    { name: "Service", leaderId: lead.id, routingStrategy: "CAPABILITY_MATCH" },
+    { [bill.id]: "Invoices, payments and refunds", [shirley.id]: "Shipping" },
+  );
+  const steps = {
+    mail: ["user-input"],
+    sort: ["mock-data", { data: "Shipping" }],
+    work: ["squad", { squad_id, instructions: "Take care of this" }],
+  } as const;
+  const flow = await draw(
+    graphOf(steps, [
+      ["mail", "sort"],
+      ["sort", "work"],
+    ]),
+  );
+  const { id } = await start(flow, {
+    input: "The payment of your invoice is out, without a refund. And my tent?",
+  });
+  await reached(plane, id, "work", "WAITING");
+  const [execution] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  expect(execution?.workerName).toBe("Shirley");
 });
 
 test("an agent works through the queue; a called flow and a local tool give their results", async () => {

@@ -192,8 +192,11 @@ export const squad: WaitingComponent = {
     const id = config["squad_id"];
     if (!squadOf || !isString(id)) throw new NodeFailure("SQUAD_NOT_FOUND");
     const caller = context.caller();
-    const task = taskOf(context, "instructions");
-    const { instructions, members, inSequence } = squadOf(caller, id, task);
+    // A mail may speak of much beside what a model has found in it.
+    const parcels = context.parcels.map((parcel) => ({ ...parcel, about: [], parts: [] }));
+    const task = taskOf({ ...context, parcels }, "instructions");
+    const withBackground = taskOf(context, "instructions");
+    const { instructions, members, inSequence } = squadOf(caller, id, task, withBackground);
     const directory = plane.service(agentDirectory);
     const executions = enqueue(
       context,
