@@ -83,6 +83,16 @@ const drawingsMoved = (xml: string, change: RowChange): string =>
 
 const SHAPE = /<v:shape\b[^]*?<\/v:shape>/g;
 
+/** A comment's box that has stood in one row, in another. */
+export function shapeAt(shape: string, row: number, now: number): string {
+  return shape.replace(/<x:Row>\d+/, `<x:Row>${now - 1}`).replace(/(?<=<x:Anchor>)[^<]+/, (anchor) =>
+    anchor
+      .split(",")
+      .map((part, at) => (at === 2 || at === 6 ? ` ${Number(part) + now - row}` : part))
+      .join(","),
+  );
+}
+
 /** The boxes in which comments are shown, and check boxes, which belong to no cell. */
 const shapesMoved = (xml: string, change: RowChange): string =>
   xml.replace(SHAPE, (shape) => {
@@ -91,13 +101,7 @@ const shapesMoved = (xml: string, change: RowChange): string =>
     const moved = movedRow(Number(row) + 1, change) ?? (note ? undefined : change.after + 1);
     if (row === undefined) return shape;
     if (moved === undefined) return "";
-    const shift = moved - 1 - Number(row);
-    return shape.replace(/<x:Row>\d+/, `<x:Row>${moved - 1}`).replace(/(?<=<x:Anchor>)[^<]+/, (anchor) =>
-      anchor
-        .split(",")
-        .map((part, at) => (at === 2 || at === 6 ? ` ${Number(part) + shift}` : part))
-        .join(","),
-    );
+    return shapeAt(shape, Number(row) + 1, moved);
   });
 
 const breaksMoved = (xml: string, change: RowChange): string =>

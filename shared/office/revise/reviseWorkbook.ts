@@ -27,7 +27,7 @@ import { CellStyles, type CellLook } from "./cellStyles.ts";
 import { resultsIn, tablesOf } from "./results.ts";
 import {
   showAllRows,
-  dropNotes,
+  moveNotes,
   type ColumnWidth,
   withFilter,
   withMerges,
@@ -59,6 +59,8 @@ export interface RevisedSheet {
   readonly isReplaced?: boolean;
   /** Rows that now tell of something else, as in a sorted list: what was noted there isn't about that. */
   readonly others?: readonly number[];
+  /** Where what rows tell of has stood, and where it stands now. */
+  readonly moves?: readonly (readonly [from: number, to: number])[];
   /** Rows that are added below one, or with a negative count, deleted, before the cells are written. */
   readonly rows?: Omit<RowChange, "sheet">;
   readonly widths?: readonly (ColumnWidth | null)[];
@@ -215,6 +217,7 @@ export function reviseWorkbook(
     cells,
     isReplaced,
     others: known = [],
+    moves,
     rows: moved,
     widths,
     merges,
@@ -257,7 +260,7 @@ export function reviseWorkbook(
     });
     renameColumns(parts, part, placed);
     const written = placed.filter(({ content }) => content);
-    if (others.size > 0) dropNotes(parts, part, others);
+    if (others.size > 0) moveNotes(parts, part, others, new Map(moves));
     if (others.size > 0 && isReplaced) showAllRows(parts, part);
     for (const { row, column } of written) changed.push({ sheet: name, row, column });
   }

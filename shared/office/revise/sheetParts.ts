@@ -1,6 +1,6 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
-import { parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { followTexts } from "../edit/links.ts";
+import { shapeAt } from "../edit/moveRows.ts";
 import type { WorkbookParts } from "../edit/workbookParts.ts";
 
 /** What stands around a sheet's rows, in the order in which Excel wants it. */
@@ -70,26 +70,41 @@ export const withFilter = (xml: string, prefix: string, range: string): string =
 
 const SHAPE = /<v:shape\b[^]*?<\/v:shape>/g;
 
-/** Takes away what was said of cells that other ones have taken the place of, such as comments in a list that is sorted. */
-export function dropNotes(parts: WorkbookParts, part: string, rows: ReadonlySet<number>): void {
-  const isIn = (reference = "") => rows.has(parseCellReference(reference.split(":")[0])?.row ?? 0);
+const NOTE = /<((?:\w+:)?(?:comment|threadedComment|hyperlink|mergeCell))\s([^<>]*?)(?:\/>|>[^]*?<\/\1>)/g;
+
+/**
+ * Other rows have taken the place of these, as in a list that is sorted. What was said of them, such as a comment, goes to
+ * where they are now, or away if they are gone.
+ */
+export function moveNotes(
+  parts: WorkbookParts,
+  part: string,
+  rows: ReadonlySet<number>,
+  moves: ReadonlyMap<number, number>,
+): void {
   const kept = followTexts(parts, part);
-  const withoutNotes = (xml: string) =>
-    xml.replace(
-      /<((?:\w+:)?(?:comment|threadedComment|hyperlink|mergeCell))\s([^<>]*?)(?:\/>|>[^]*?<\/\1>)/g,
-      (note, _name, attributes: string) => {
-        const own = attributesOf({ attributes });
-        return isIn(own.get("ref")) && !kept.has(own.get("r:id") ?? "") ? "" : note;
-      },
-    );
+  const withNotes = (xml: string) =>
+    xml.replace(NOTE, (note, name: string, attributes: string) => {
+      const own = attributesOf({ attributes });
+      const [, column = "", row = 0] = /^([A-Z]+)(\d+)/.exec(own.get("ref") ?? "") ?? [];
+      const now = moves.get(Number(row));
+      if (!rows.has(Number(row)) || kept.has(own.get("r:id") ?? "")) return note;
+      if (now === undefined || name.endsWith("mergeCell")) return "";
+      return note.replace(/(?<=\sref=")[^"]*/, `${column}${now}`);
+    });
   parts.change(part, (xml) =>
-    withoutNotes(xml).replace(/<((?:\w+:)?(?:hyperlinks|mergeCells))(?:\s[^<>]*)?>\s*<\/\1>/g, ""),
+    withNotes(xml).replace(/<((?:\w+:)?(?:hyperlinks|mergeCells))(?:\s[^<>]*)?>\s*<\/\1>/g, ""),
   );
   for (const { type, target } of parts.related(part))
-    if (/^(?:comments|threadedComment)$/.test(type)) parts.change(target, withoutNotes);
+    if (/^(?:comments|threadedComment)$/.test(type)) parts.change(target, withNotes);
     else if (type === "vmlDrawing")
       parts.change(target, (xml) =>
-        xml.replace(SHAPE, (shape) => (rows.has(Number(/<x:Row>(\d+)/.exec(shape)?.[1]) + 1) ? "" : shape)),
+        xml.replace(SHAPE, (shape) => {
+          const row = Number(/<x:Row>(\d+)/.exec(shape)?.[1]) + 1;
+          const now = moves.get(row);
+          if (!rows.has(row)) return shape;
+          return now === undefined ? "" : shapeAt(shape, row, now);
+        }),
       );
 }
 

@@ -254,6 +254,15 @@ export const ADAPTATIONS = {
         }
       return [...columns].reduce((one, other) => (other[1].size > one[1].size ? other : one), ["", new Set()]);
     };
+    // The rows in which a name stands that no other row has.
+    const rowsByName = (cells, nameColumn) => {
+      const rows = new Map();
+      for (const [at, cell] of cells) {
+        const [column, row] = placeOf(at);
+        if (column === nameColumn && typeof cell?.v === "string") rows.set(cell.v, rows.has(cell.v) ? undefined : row);
+      }
+      return rows;
+    };
     const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
     // Also of one that is made of another's sheets, as for each department.
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
@@ -294,9 +303,11 @@ export const ADAPTATIONS = {
           const [column, row] = placeOf(at);
           if (!isKept && column === nameColumn && (isReplaced || names.has(value))) others.push(row);
         }
+        const now = rowsByName(Object.entries(sheet), nameColumn);
+        const moves = [...rowsByName(known, nameColumn)].flatMap(([name, row]) => (row && now.get(name) ? [[row, now.get(name)]] : []));
         const [columns, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
-          name: from, cells, isReplaced, others, rows,
+          name: from, cells, isReplaced, others, moves, rows,
           widths: (columns || !old) && widthsOf(columns ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,

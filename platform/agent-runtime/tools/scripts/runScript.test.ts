@@ -320,7 +320,7 @@ test("in a list that a script sorts or takes a part of, nobody's mail address, l
   ]);
   const book = new ExcelJS.Workbook();
   const people = book.addWorksheet("People");
-  const names = ["Kim", "Ann", "Lee"];
+  const names: readonly string[] = ["Kim", "Ann", "Lee"];
   const linked = (text: string, hyperlink: string) => ({ text, hyperlink });
   const mailOf = (name: string) => linked(`${name}@a.de`, `mailto:${name}@a.de`);
   people.addRow(["Name", "Mail", "Page", "City", "State", "Class"]);
@@ -332,17 +332,18 @@ test("in a list that a script sorts or takes a part of, nobody's mail address, l
   for (const [file, expected] of [
     ["sorted.xlsx", names.toReversed()],
     ["lee.xlsx", ["Lee"]],
-  ] as const) {
+  ] as [string, string[]][]) {
     const made = new ExcelJS.Workbook();
     await made.xlsx.readFile(path.join(cwd, file));
     const sheet = made.getWorksheet("People");
     expect(sheet?.getColumn(2).values.slice(2)).toEqual(expected.map(mailOf));
     for (const [index, name] of expected.entries())
-      expect(["Open", `https://a.de/${name}`]).toContain(sheet?.getCell(index + 2, 3).hyperlink ?? "Open");
+      expect(sheet?.getCell(index + 2, 3).value).toEqual(linked("Open", `https://a.de/${name}`));
+    expect(sheet?.getCell(expected.indexOf("Kim") + 2, 1).note !== undefined).toBe(expected.length > 1);
     const parts = Object.values(unzipSync(await readFile(path.join(cwd, file)))).map((part) =>
       strFromU8(part),
     );
-    expect(parts.join("\n")).not.toMatch(expected.length === 1 ? /Kim|Ann/ : /pays late/);
+    if (expected.length === 1) expect(parts.join("\n")).not.toMatch(/Kim|Ann/);
   }
 });
 
