@@ -70,7 +70,7 @@ export function arrangeSheets(
   const removed = sheets.filter(({ name }) => !now.has(name.toLowerCase()));
   // Pivot tables have a copy of what they count, and a chart may be a sheet.
   const isBound = removed.length > 0 && parts.names.some((name) => name.startsWith("xl/pivotCache/"));
-  if (isBound || names.length !== sheets.length) return false;
+  if (isBound || wanted.length === 0 || names.length !== sheets.length) return false;
   const ids = new Set(removed.map(({ part }) => part));
   const gone = parts.related(MAIN).flatMap(({ id, target }) => (ids.has(target) ? [id] : []));
   const goneNames = new Set<string>();
@@ -116,10 +116,12 @@ export function arrangeSheets(
     // One of them has to be there for its readers.
     if (arranged.every((element) => /\sstate="\w*idden"/.test(element)))
       arranged[0] = arranged[0]?.replace(/\sstate="\w*"/, "") ?? "";
+    const shown = arranged.findIndex((element) => !/\sstate="\w*idden"/.test(element));
     let at = 0;
     return xml
       .replace(SHEET, () => (at++ === 0 ? arranged.join("") : ""))
       .replace(/ (?:activeTab|firstSheet)="\d+"/g, "")
+      .replace(/<(?:\w+:)?workbookView(?=[\s/>])/, (view) => `${view} activeTab="${shown}"`)
       .replace(NAME, (element, _tag, attributes: string, formula: string) => {
         const own = attributesOf({ attributes }).get("localSheetId");
         const place = own === undefined ? "" : places.get(own);
@@ -128,6 +130,9 @@ export function arrangeSheets(
       })
       .replace(/<((?:\w+:)?definedNames)>\s*<\/\1>/, "");
   });
+  // Whatever is typed into one of several chosen sheets goes into all of them.
+  for (const { part } of sheets)
+    parts.change(part, (xml) => xml.replace(/(<(?:\w+:)?sheetView\s[^<>]*?) tabSelected="\w+"/g, "$1"));
   parts.change("xl/_rels/workbook.xml.rels", (xml) =>
     xml.replace(/<(?:\w+:)?Relationship\s[^<>]*>/g, (relation) =>
       gone.includes(attributesOf({ attributes: relation }).get("Id") ?? "") ? "" : relation,

@@ -1,12 +1,15 @@
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
-import type { RowChange } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import {
+  filledFormula,
+  type RowChange,
+} from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { readTable } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
 import {
   cellReference,
   parseCellReference,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
-import { attributesOf } from "@corvane/client-sdk/documents/xml.ts";
+import { attributesOf, decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
@@ -14,7 +17,7 @@ import { strToU8, unzipSync, zipSync } from "fflate";
 import { partsForExtension } from "../edit/fileKind.ts";
 import { changeRows } from "../edit/moveRows.ts";
 import { addSheet } from "../edit/newSheet.ts";
-import { SheetRows } from "../edit/sheet.ts";
+import { SheetRows, type SheetCell } from "../edit/sheet.ts";
 import type { SheetPart } from "../edit/sheetEdit.ts";
 import { dropStaleResults } from "../edit/staleResults.ts";
 import { renameTableColumn } from "../edit/tables.ts";
@@ -51,6 +54,8 @@ export interface RevisedCell {
   readonly look?: CellLook;
 }
 
+type RowsChange = Omit<RowChange, "sheet">;
+
 export interface RevisedSheet {
   /** The workbook gets a new sheet if it has none of that name. */
   readonly name: string;
@@ -62,7 +67,7 @@ export interface RevisedSheet {
   /** Where what rows tell of has stood, and where it stands now. */
   readonly moves?: readonly (readonly [from: number, to: number])[];
   /** Rows that are added below one, or with a negative count, deleted, before the cells are written. */
-  readonly rows?: Omit<RowChange, "sheet">;
+  readonly rows?: RowsChange;
   readonly widths?: readonly (ColumnWidth | null)[];
   readonly merges?: readonly string[];
   readonly filter?: string;
@@ -148,16 +153,67 @@ function growTables(parts: WorkbookParts, part: string, rows: SheetRows, cells: 
   }
 }
 
-/** Excel calls a file damaged in which a table's column has another name than its header. */
-function renameColumns(parts: WorkbookParts, part: string, cells: readonly PlacedCell[]): void {
+/** Excel calls a file damaged in which a number is a table's header. */
+function withHeaders(parts: WorkbookParts, part: string, cells: readonly PlacedCell[]): PlacedCell[] {
+  const tables = tablesOf(parts, part).flatMap((xml) => readTable(xml, "") ?? []);
+  const isHeader = ({ row, column }: CellPosition) =>
+    tables.some(
+      ({ start, end, headerRows }) =>
+        headerRows > 0 && row === start.row && column >= start.column && column <= end.column,
+    );
+  return cells.map((cell) =>
+    cell.content?.value !== undefined && isHeader(cell)
+      ? { ...cell, content: { value: String(cell.content.value) } }
+      : cell,
+  );
+}
+
+/**
+ * Tables' columns are called as their headers. False where one has none, or the name of another one: Excel calls that
+ * damaged, and formulas would count the wrong column.
+ */
+function renameColumns(parts: WorkbookParts, part: string, cells: readonly PlacedCell[]): boolean {
   for (const xml of tablesOf(parts, part)) {
     const { start, columns = [], headerRows } = readTable(xml, "") ?? {};
-    for (const { content, ...position } of cells) {
+    const taken = new Set(columns.map((name) => name.toLowerCase()));
+    for (const { content, ...position } of headerRows ? cells : []) {
       const old = columns[position.column - (start?.column ?? 0)];
-      if (headerRows && position.row === start?.row && content && old !== undefined)
-        renameTableColumn(parts, part, position, old, String(content.value ?? ""));
+      if (position.row !== start?.row || !content || old === undefined) continue;
+      const name = String(content.value ?? "");
+      if (name === old) continue;
+      if (name === "" || (taken.has(name.toLowerCase()) && name.toLowerCase() !== old.toLowerCase()))
+        return false;
+      taken.add(name.toLowerCase());
+      renameTableColumn(parts, part, position, old, name);
     }
   }
+  return true;
+}
+
+const formulaIn = (cell: SheetCell | undefined) =>
+  decodeXmlEntities(/<(?:\w+:)?f(?:\s[^<>]*)?>([^<]+)</.exec(cell?.content ?? "")?.[1] ?? "");
+
+/** A balance that counts on from the row above goes on where that was deleted. */
+function countOn(parts: WorkbookParts, part: string, before: SheetRows, { after, count }: RowsChange): void {
+  const rows = new SheetRows(parts.read(part));
+  for (let row = after + 1; row <= after - count; row += 1)
+    for (const cell of rows.cells(row)) {
+      const { column, attributes } = cell;
+      const broken = formulaIn(cell);
+      if (!broken.includes("#REF!")) continue;
+      const deleted = formulaIn(before.cell(row, column));
+      const [from, to] = [row - count, row].map((number) => ({ row: number, column })) as [
+        CellPosition,
+        CellPosition,
+      ];
+      const filled = filledFormula(formulaIn(before.cell(from.row, column)), from, to);
+      if (deleted === "" || ![filled, broken.replace(/^#REF!\+/, "")].includes(deleted)) continue;
+      const style = attributes.get("s");
+      const start = `<${rows.prefix}c r="${cellReference(to)}"${style ? ` s="${style}"` : ""}>`;
+      const formula = within(rows.prefix, "f", escapeHtml(deleted));
+      rows.setCell(row, column, `${start}${formula}</${rows.prefix}c>`);
+    }
+  parts.change(part, () => rows.toString());
 }
 
 const RESULT_LACKS =
@@ -232,12 +288,15 @@ export function reviseWorkbook(
       // Whatever has counted a deleted row also counts one of those beside it.
       for (const { column } of count < 0 ? new SheetRows(parts.read(part)).cells(after + 1) : [])
         for (const row of [after, after + 1]) changed.push({ sheet: name, row, column });
+      const before = new SheetRows(parts.read(part));
       changeRows(parts, sheets, { sheet: name, after, count }, after);
+      if (count < 0) countOn(parts, part, before, moved);
     }
-    const placed = cells.flatMap((cell) => {
+    const given = cells.flatMap((cell) => {
       const position = parseCellReference(cell.name);
       return position ? [{ ...cell, ...position }] : [];
     });
+    const placed = withHeaders(parts, part, given);
     const rows = new SheetRows(parts.read(part));
     growTables(parts, part, rows, placed);
     // A list that was read and written anew has the results of its formulas.
@@ -258,7 +317,7 @@ export function reviseWorkbook(
       if (filter !== undefined) xml = withFilter(xml, rows.prefix, filter);
       return merges ? withMerges(xml, rows.prefix, merges) : xml;
     });
-    renameColumns(parts, part, placed);
+    if (!renameColumns(parts, part, placed)) return undefined;
     const written = placed.filter(({ content }) => content);
     if (others.size > 0) moveNotes(parts, part, others, new Map(moves));
     if (others.size > 0 && isReplaced) showAllRows(parts, part);
