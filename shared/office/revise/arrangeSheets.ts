@@ -1,5 +1,4 @@
 import path from "node:path/posix";
-import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { attributesOf, decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { withOwnFormulas } from "../edit/sheet.ts";
@@ -13,6 +12,19 @@ const NAME = /<((?:\w+:)?definedName)\s([^<>]*)>([^<]*)<\/\1>/g;
 const CELL_FORMULA = /<(?:x:)?f(?:\s[^<>]*)?>([^<]*)<\/(?:x:)?f>/g;
 const FORMULA =
   /(<(?:\w+:)?(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>)([^<]*!)([^<]*)(?=<)/g;
+
+/** Gives the sheets that stand before cells other names. Between two, as in "Jan:Mar!B1", lie others. */
+const eachSheetIn = (
+  formula: string,
+  rename: (names: readonly string[]) => readonly string[] | undefined,
+): string =>
+  formula.replace(
+    /'((?:[^']|'')+)'!|(?<![\p{L}\p{N}_.\]])([\p{L}_][\p{L}\p{N}_.]*(?::[\p{L}_][\p{L}\p{N}_.]*)?)!/gu,
+    (found, quoted?: string, plain = "") => {
+      const names = rename((quoted?.replaceAll("''", "'") ?? plain).split(":"));
+      return names ? `'${names.join(":").replaceAll("'", "''")}'!` : found;
+    },
+  );
 
 /** The sheets that a workbook is to have. */
 export type SheetOrder = readonly {
@@ -78,22 +90,18 @@ export function arrangeSheets(
     let is =
       goneNames.size > 0 &&
       (formula.match(/[\p{L}_][\p{L}\p{N}_.]*/gu) ?? []).some((word) => goneNames.has(word));
-    replaceReferences(formula, ({ sheet, first, last }) => {
-      is ||= removed.some(({ name }) => name.toLowerCase() === sheet?.toLowerCase());
-      return { first, last };
+    eachSheetIn(formula, (names) => {
+      is ||= names.some((name) => removed.some((sheet) => sheet.name.toLowerCase() === name.toLowerCase()));
+      return undefined;
     });
     return is;
   };
   /** A sheet's name before a cell's, with the quotes that it may need. */
   const renamed = (formula: string) =>
-    formula.replace(
-      /'((?:[^']|'')+)'!|(?<![\p{L}\p{N}_.\]])([\p{L}_][\p{L}\p{N}_.]*)!/gu,
-      (found, quoted?: string, plain = "") => {
-        const old = quoted?.replaceAll("''", "'") ?? plain;
-        const name = now.get(old.toLowerCase());
-        return name === undefined || name === old ? found : `'${name.replaceAll("'", "''")}'!`;
-      },
-    );
+    eachSheetIn(formula, (names) => {
+      const own = names.map((name) => now.get(name.toLowerCase()) ?? name);
+      return own.every((name, at) => name === names[at]) ? undefined : own;
+    });
   for (const [, , attributes = "", formula = ""] of parts.read(MAIN).matchAll(NAME))
     if (isGone(decodeXmlEntities(formula))) goneNames.add(nameOf(attributes));
   for (const { part } of removed.length > 0 ? sheets : [])

@@ -266,6 +266,37 @@ export const ADAPTATIONS = {
     const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
     // Also of one that is made of another's sheets, as for each department.
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
+    const headingsIn = (cells) => {
+      const rows = Map.groupBy([...cells].filter(([at, cell]) => at[0] !== "!" && typeof cell?.v === "string"), ([at]) => placeOf(at)[1]);
+      const row = [...rows.values()].find((texts) => texts.length > 1) ?? [];
+      return new Map(row.map(([at, { v }]) => [placeOf(at)[0], v]));
+    };
+    const followed = new WeakSet();
+    // Where a script has deleted or moved a list's columns, other sheets go on counting what they counted.
+    const followMoved = (book) => {
+      for (const [name, old] of sources.get(book)?.sheets ?? []) {
+        const sheet = book.Sheets[name];
+        if (!sheet || sheet === old.sheet || followed.has(sheet)) continue;
+        followed.add(sheet);
+        const [before, now] = [headingsIn(old.cells), headingsIn(Object.entries(sheet))];
+        const known = new Set(before.values());
+        const places = [...before].map(([column, text]) => {
+          const [place, other] = [...now].filter((each) => each[1] === text);
+          if (place) return [column, other ? column : place[0]];
+          return [column, now.has(column) && !known.has(now.get(column)) ? column : ""];
+        });
+        if (now.size === 0 || places.every(([column, place]) => column === place)) continue;
+        for (const { sheet: own, name: at, cell } of formulasOf(book)) {
+          if (own === name || cell.f !== sources.get(book).sheets.get(own)?.cells.get(at)?.f) continue;
+          const names = cell.f.toLowerCase().replaceAll("''", "'");
+          if (!names.includes(name.toLowerCase() + "!") && !names.includes(name.toLowerCase() + "'!")) continue;
+          const formula = followColumns(cell.f, name, JSON.stringify(Object.fromEntries(places)));
+          if (formula) cell.f = formula;
+          else delete cell.f;
+        }
+        for (const area of book.Workbook?.Names ?? []) area.Ref = followColumns(String(area.Ref), name, JSON.stringify(Object.fromEntries(places))) || area.Ref;
+      }
+    };
     // Nothing where only the library can write what a script has made of the workbook.
     const revisionOf = (book, extension) => {
       const source = sourceOf(book), { data, isFrom1904, settings, sheets } = source ?? {};
@@ -291,6 +322,7 @@ export const ADAPTATIONS = {
           const [before, cell = {}] = [known.get(at) ?? {}, sheet[at]];
           if ((cell.l && before.l !== cell.l) || (cell.c && before.c !== cell.c)) return undefined;
           let value = valueOf(cell);
+          if (typeof value === "number" && !Number.isFinite(value)) throw new Error(at + " of " + from + " would be " + value + ", which no cell can hold.");
           const isKept = cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
           if (isFrom1904 && SSF.is_date(cell.z ?? "") && value >= 1462 + FIRST_DAY) value -= 1462;
           const change = {
@@ -431,6 +463,7 @@ export const ADAPTATIONS = {
       return type === "base64" ? bytes.toBase64() : bytes;
     };
     XLSX.write = (book, settings = {}) => {
+      followMoved(book);
       const { bookType = "xlsx", type } = settings;
       if (!["xlsx", "xlsm"].includes(bookType) || !OWN_TYPES.includes(type)) return writeAnew(book, settings);
       const revision = revisionOf(book, "." + bookType);

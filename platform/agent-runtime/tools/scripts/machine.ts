@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
+import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { decodeEntryName } from "@corvane/client-sdk/zip/reader.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
@@ -77,6 +78,19 @@ const withoutTables = (workbook: ArrayBuffer, formulas: string): string =>
 
 const storedFormulas = (formulas: string): string =>
   JSON.stringify((JSON.parse(formulas) as unknown[]).map((formula) => storedFormula(String(formula))));
+
+/** A formula as it is once the columns of a sheet that it names have moved. Empty where it can't follow them. */
+function followColumns(formula: string, sheet: string, json: string): string {
+  const places = new Map(Object.entries(JSON.parse(json) as Record<string, string>));
+  let follows = true;
+  const moved = replaceReferences(formula, ({ sheet: named, first, last }) => {
+    if (named?.toLowerCase() !== sheet.toLowerCase() || !first.column) return { first, last };
+    const column = places.get(first.column) ?? first.column;
+    follows &&= column !== "" && (!last || last.column === first.column);
+    return { first: { ...first, column }, last: last && { ...last, column } };
+  });
+  return follows && !/![$]?[A-Z]+:[$]?[A-Z]+/i.test(moved) ? moved : "";
+}
 
 const readRows = (list: string): string => JSON.stringify(parseCsv(list));
 
@@ -164,6 +178,7 @@ export async function runInMachine(
     archivedName: (bytes: Uint8Array) => decodeEntryName(new Uint8Array(bytes), locale),
     calculate,
     decode,
+    followColumns,
     load,
     localize,
     print,

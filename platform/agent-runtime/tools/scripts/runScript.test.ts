@@ -304,6 +304,61 @@ test("a list that a script reads, sorts or shortens, and puts back, keeps its fo
   ]);
 });
 
+test("where a script deletes a column or row, or names a table's columns anew, all sums hold and Excel opens the workbook", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const { utils } = xlsx, change = (name, revise) => {
+         const book = xlsx.readFile("cash.xlsx");
+         revise(book, utils.sheet_to_json(book.Sheets.Cash, { header: 1 }));
+         xlsx.writeFile(book, name + ".xlsx");
+       };
+       change("narrow", ({ Sheets }, rows) => { Sheets.Cash = utils.aoa_to_sheet(rows.map(([, ...others]) => others)); });
+       change("short", ({ Sheets }, rows) => { Sheets.Cash = utils.aoa_to_sheet(rows.toSpliced(2, 1)); });
+       change("next", ({ Sheets }) => { Sheets.Plan.B1.v = 2027; });
+       change("double", ({ Sheets }) => { Sheets.Plan.B1.v = "Item"; });
+       change("other", (book) => { book.SheetNames.reverse(); });`,
+      "cash.xlsx",
+    ),
+    "Done.",
+  ]);
+  const cash = new ExcelJS.Workbook();
+  cash.addWorksheet("Cash").addRows([
+    ["Day", "Amount", "Balance"],
+    ["Mon", 10, { formula: "B2", result: 10 }],
+    ["Tue", -3, { formula: "C2+B3", result: 7 }],
+    ["Wed", 5, { formula: "C3+B4", result: 12 }],
+  ]);
+  cash.addWorksheet("Plan").addTable({
+    name: "Costs",
+    ref: "A1",
+    columns: [{ name: "Item" }, { name: "2026" }],
+    rows: [["Rent", 500]],
+  });
+  cash.addWorksheet("Sum").getCell("A1").value = { formula: "SUM(Cash!B2:B4)", result: 12 };
+  await cash.xlsx.writeFile(path.join(cwd, "cash.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const written = ["narrow", "short", "next", "double", "other"].map((name) => `${name}.xlsx is written.`);
+  expect(toolResults()).toEqual([
+    written.map((line, at) => (at === 0 || at === 3 ? line + AS_NEW : line)).join("\n"),
+  ]);
+  const cellsOf = async (name: string, ...cells: readonly (readonly [sheet: string, cell: string])[]) => {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, name));
+    return cells.map(([sheet, cell]) => book.getWorksheet(sheet)?.getCell(cell).value);
+  };
+  expect(await cellsOf("narrow.xlsx", ["Sum", "A1"])).toEqual([{ formula: "SUM(Cash!A2:A4)", result: 12 }]);
+  expect(await cellsOf("short.xlsx", ["Cash", "C3"], ["Sum", "A1"])).toEqual([
+    { formula: "C2+B3", result: 15 },
+    { formula: "SUM(Cash!B2:B3)", result: 15 },
+  ]);
+  expect(await cellsOf("next.xlsx", ["Plan", "B1"])).toEqual(["2027"]);
+  const other = unzipSync(await readFile(path.join(cwd, "other.xlsx")));
+  const chosen = Object.entries(other).filter(
+    ([name, bytes]) => name.startsWith("xl/worksheets/") && strFromU8(bytes).includes("tabSelected"),
+  );
+  expect(chosen).toEqual([]);
+});
+
 test("in a list that a script sorts or takes a part of, nobody's mail address, link or comment stands at somebody else's name", async () => {
   const { cwd, prompt } = await startConversation([
     run(
