@@ -635,8 +635,12 @@ test("the next run in a task or under Messages knows what a member has answered 
   const told = /From whom\? \(Alpha \/ Beta\)"},"text":"Alpha"}/;
   enqueue({ workItemId: item.id });
   const detail = "At the price of May or June?";
-  await report(await run(), 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
+  await report(await run(), 1, {
+    messages: [{ kind: "TOOL_CALL", tool: "order_tents", content: "{}" }],
+    outcome: { type: "FAILED", code: "TASK_BLOCKED", detail },
+  });
   const { prompt } = workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId });
+  expect(prompt).toMatch(/done here by agents that were then stopped.*\n{"from":"Analyst",.*order_tents {}/);
   expect(prompt).toMatch(told);
   expect(prompt).toContain(offers);
   expect(prompt).toMatch(/couldn't go on here.*\n{"from":"Analyst",.*May or June/);

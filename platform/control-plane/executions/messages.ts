@@ -87,7 +87,7 @@ export function stepsTaken({ sql }: ControlPlane, attemptId: string): string[] {
       return result ? step : `${step} (perhaps not finished)`;
     })
     .slice(-MAX_TOLD_STEPS);
-  return steps.length > 0 ? ["Steps that you had already taken by then:", ...steps] : [];
+  return steps.length > 0 ? ["Steps that were already taken by then:", ...steps] : [];
 }
 
 /** Where the execution made each file that it has delivered, or an earlier one did if it only changed it, by their names. */

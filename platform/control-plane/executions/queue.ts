@@ -21,7 +21,7 @@ import { requireMembership } from "../workspaces/membership.ts";
 import { requireSandbox } from "../workspaces/sandbox.ts";
 import { displayNameOf } from "./access.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
-import { blockedIn } from "./blocked.ts";
+import { blockedIn, cutOffIn } from "./blocked.ts";
 import { awaitedComputer } from "./computers.ts";
 import { forgetExecutions } from "./forgetting.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
@@ -313,6 +313,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     answersIn: (reader, id, others) => answersIn(plane, reader, id, others),
 
     blockedIn: (reader, workItemId) => blockedIn(plane, reader, workItemId),
+
+    cutOffIn: (reader, workItemId) => cutOffIn(plane, reader, workItemId),
 
     sentBackIn: (reader, workItemId, asked) => sentBackIn(plane, reader, workItemId, asked),
 

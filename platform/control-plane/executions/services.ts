@@ -249,6 +249,8 @@ export interface ExecutionQueue {
   answersIn(reader: WorkspaceCaller, id: string, others?: readonly string[]): string[];
   /** Why agents couldn't do there what they were asked, in the same way. */
   blockedIn(reader: WorkspaceCaller, workItemId: string): string[];
+  /** What had been done there before it was stopped or failed, in the same way: it would be done again. */
+  cutOffIn(reader: WorkspaceCaller, workItemId: string): string[];
   /** What members have said when they sent an agent's work there back, in the same way. `asked` is asked for now. */
   sentBackIn(reader: WorkspaceCaller, workItemId: string, asked?: string): string[];
   /** What the agent has said since its last step or question. */

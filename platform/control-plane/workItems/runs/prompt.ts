@@ -324,6 +324,10 @@ export function describeItem(
       "Why agents couldn't go on here, which comments after that may answer",
       plane.service(executionQueue).blockedIn(caller, item.id),
     ),
+    ...section(
+      "What was done here by agents that were then stopped or have failed",
+      plane.service(executionQueue).cutOffIn(caller, item.id),
+    ),
     ...section("What orchestrations have brought here", [
       ...flows.flatMap(({ from, text }, index) =>
         index < firstFlow ? [] : [earlierLine(from, earlierText(text))],
