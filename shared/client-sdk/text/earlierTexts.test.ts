@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { earlierLine, earlierLines, readableEarlierLines } from "./earlierTexts.ts";
+import { earlierLine, earlierLines, earlierMessageLines, readableEarlierLines } from "./earlierTexts.ts";
 
 test("what was said before comes whole; where the oldest must go, many go at once, and their number is told", () => {
   const said = Array.from({ length: 300 }, (_, index) => ({
@@ -21,4 +21,14 @@ test("people read who has said what, not the form that agents get", () => {
   expect(readableEarlierLines(`Go on\n${lines.join("\n")}`)).toBe(
     'Go on\nAnn: A "big"\nstand\n{"from": 1\n{"from":',
   );
+});
+
+test("of a long talk, what a member has typed stays known, and many short messages don't fill the prompt", () => {
+  const talk = Array.from({ length: 3000 }, () => [
+    { role: "USER", text: "好的，继续" },
+    { role: "ASSISTANT", text: "答".repeat(400) },
+  ]).flat();
+  const typed = earlierMessageLines(talk).filter((line) => line.startsWith('{"from":"member"'));
+  expect(typed.length).toBeGreaterThan(400);
+  expect(typed.join("\n").length).toBeLessThan(60_000);
 });

@@ -28,7 +28,9 @@ export function firstWithRoom(texts: readonly string[], room = MAX_EARLIER_LENGT
 export function typedWithRoom<Typed extends { readonly text: string }>(earlier: readonly Typed[]): Typed[] {
   const typed = earlier.filter(({ text }) => text.trim() !== "");
   const texts = typed.map(({ text }) => shortenText(text, MAX_TYPED_LENGTH, { locale: "en-US" }));
-  const first = firstWithRoom(texts, MAX_TYPED_LENGTH);
+  // Of many short ones, the lines around them are the most.
+  const lines = texts.map((text) => earlierLine("member", text));
+  const first = firstWithRoom(lines, MAX_TYPED_LENGTH);
   return typed.slice(first).map((each, index) => ({ ...each, text: texts[first + index] ?? "" }));
 }
 
