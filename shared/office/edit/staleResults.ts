@@ -21,6 +21,10 @@ const CHANGES_ANYWAY = /\b(?:NOW|TODAY|RAND|RANDBETWEEN|RANDARRAY|OFFSET|INDIREC
 /** A name, whose cells would have to be looked up. */
 const NAME = /[\p{L}_\\][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.]*\()/iu;
 
+/** Cells of other workbooks, whose values this one has a copy of. */
+const OUTSIDE =
+  /(?:'[^'[]*\[\d+\](?:[^']|'')*'|\[\d+\][\p{L}\p{N}_.]*)!\$?[A-Z]*\$?\d*(?::\$?[A-Z]*\$?\d*)?/giu;
+
 interface Area {
   readonly sheet: string;
   readonly first: CellPosition;
@@ -28,27 +32,33 @@ interface Area {
 }
 
 /** The cells that a formula takes its values from. Nothing where that isn't plain. */
-function areasOf(formula: string, ownSheet: string): Area[] | undefined {
-  if (formula === "" || WHOLE_COLUMNS.test(formula) || CHANGES_ANYWAY.test(formula)) return undefined;
-  const areas: Area[] = [];
-  const rest = replaceReferences(
-    formula.replace(/"[^"]*"/g, ""),
-    ({ sheet = ownSheet, first, last = first }) => {
-      const positionOf = ({ row, column }: typeof first, missing: number) => ({
-        row,
-        column: column === undefined ? missing : columnNumber(column),
-      });
-      areas.push({
-        sheet: sheet.toLowerCase(),
-        first: positionOf(first, 1),
-        last: positionOf(last, Infinity),
-      });
-      return undefined;
-    },
-  );
+function areasOf(whole: string, ownSheet: string): Area[] | undefined {
+  const formula = whole.replace(/"[^"]*"/g, "").replace(OUTSIDE, "0");
   // The cells that it was calculated from may have gone just now.
-  if (rest.includes("#REF!")) return undefined;
-  return NAME.test(rest.replace(/\b(?:TRUE|FALSE)\b/gi, "")) ? undefined : areas;
+  if (
+    whole === "" ||
+    formula.includes("#REF!") ||
+    WHOLE_COLUMNS.test(formula) ||
+    CHANGES_ANYWAY.test(formula)
+  )
+    return undefined;
+  const areas: Area[] = [];
+  const rest = replaceReferences(formula, ({ sheet = ownSheet, first, last = first }) => {
+    const positionOf = ({ row, column }: typeof first, missing: number) => ({
+      row,
+      column: column === undefined ? missing : columnNumber(column),
+    });
+    areas.push({
+      sheet: sheet.toLowerCase(),
+      first: positionOf(first, 1),
+      last: positionOf(last, Infinity),
+    });
+    return undefined;
+  });
+  const words = rest.replace(/(?:'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{N}_.]*!)?#REF!|\b(?:TRUE|FALSE)\b/giu, "");
+  // As in "Jan:Mar!B2", which counts the sheets between, too.
+  const hasSheetsBetween = areas.some(({ sheet }) => sheet.includes(":"));
+  return hasSheetsBetween || NAME.test(words) ? undefined : areas;
 }
 
 /** A formula that gives several results has them stored in the cells around it. */

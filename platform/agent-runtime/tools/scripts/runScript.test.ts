@@ -334,7 +334,10 @@ test("where a script deletes a column or row, or names a table's columns anew, a
     columns: [{ name: "Item" }, { name: "2026" }],
     rows: [["Rent", 500]],
   });
-  cash.addWorksheet("Sum").getCell("A1").value = { formula: "SUM(Cash!B2:B4)", result: 12 };
+  const sum = cash.addWorksheet("Sum");
+  sum.getCell("A1").value = { formula: "SUM(Cash!B2:B4)", result: 12 };
+  // Only other programs calculate these.
+  sum.getCell("A2").value = { formula: "BESSELI(Plan!B2,1)+[1]Bank!$B$2", result: 42 };
   await cash.xlsx.writeFile(path.join(cwd, "cash.xlsx"));
   await prompt("Go", { approval: "never" });
   const written = ["narrow", "short", "next", "double", "other"].map((name) => `${name}.xlsx is written.`);
@@ -351,7 +354,7 @@ test("where a script deletes a column or row, or names a table's columns anew, a
     { formula: "C2+B3", result: 15 },
     { formula: "SUM(Cash!B2:B3)", result: 15 },
   ]);
-  expect(await cellsOf("next.xlsx", ["Plan", "B1"])).toEqual(["2027"]);
+  expect(await cellsOf("next.xlsx", ["Plan", "B1"], ["Sum", "A2"])).toMatchObject(["2027", { result: 42 }]);
   const other = unzipSync(await readFile(path.join(cwd, "other.xlsx")));
   const chosen = Object.entries(other).filter(
     ([name, bytes]) => name.startsWith("xl/worksheets/") && strFromU8(bytes).includes("tabSelected"),
