@@ -17,6 +17,12 @@ export function startedWith(prompt: string): string {
   return at < 0 ? prompt : prompt.slice(at + INPUT.length);
 }
 
+/** The same without that, for those who get it as data. */
+export function runbookIn(prompt: string): string {
+  const at = prompt.indexOf(INPUT);
+  return at < 0 ? prompt : trimText(prompt.slice(0, at));
+}
+
 /** For whoever works without anybody watching. */
 export const SAY_IF_BLOCKED = `If you can't do the task, say why and end your answer with the line "CORVANE_RESULT: BLOCKED".`;
 

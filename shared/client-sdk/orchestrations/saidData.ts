@@ -23,9 +23,9 @@ export function resultIn(text: string): unknown {
 /** As some services call a webhook. */
 const FORM = /^[^\s=&]+=[^\s=&]*(?:&[^\s=&]+=[^\s=&]*)*$/;
 
-/** What a model, most tools and a called flow answer is a text, also where it says data. */
+/** What a model, most tools and a called flow answer is a text, also where it says data, as an automation's may at its end. */
 export function saidData(value: unknown): unknown {
-  const text = isString(value) ? value : (answerText(value) ?? toolText([value]));
+  const text = isString(value) ? startedWith(value) : (answerText(value) ?? toolText([value]));
   if (text === undefined) return undefined;
   const data = resultIn(text);
   // JSON without blanks may hold an address with parameters, and look like a form.
@@ -89,7 +89,9 @@ const LIST_MARK = /^(?:[-*•]\s+|\d+(?:[.)]\s+|、))/;
 /** As people type one: a line for each, or all in one. */
 export function typedList(text: string): string[] {
   const parts = (separator: RegExp) =>
-    text.split(separator).flatMap((part) => part.trim().replace(LIST_MARK, "") || []);
+    startedWith(text)
+      .split(separator)
+      .flatMap((part) => part.trim().replace(LIST_MARK, "") || []);
   const lines = parts(/\n/);
   return lines.length > 1 ? lines : parts(/[;；、，]|,(?!\d)/);
 }

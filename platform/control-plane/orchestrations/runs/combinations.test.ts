@@ -1,3 +1,4 @@
+import { automationPrompt } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { nodeId, type graphOf } from "./testing/flows.ts";
@@ -82,6 +83,19 @@ const stories: Readonly<Record<string, Story>> = {
       "Book rooms": ["a.txt, c.txt: signed"],
     },
     says: { Invite: /Signed/ },
+  },
+  "of what an automation was called with, whoever works for one of several reads nothing of the others": {
+    flow: ({ ask }) => [
+      { form, each: loop(ref("form")), pay: within("each", ask("Pay")) },
+      [["form", "each"]],
+    ],
+    values: {
+      input: automationPrompt("Handle these", {
+        payload: JSON.stringify({ shop: "North", rows }),
+      }),
+    },
+    says: { Pay: /Cord[^]*Handle these[^]*North/ },
+    hides: { Pay: /Acme|Bolt/ },
   },
   "what was refused reaches nobody, whatever other way leads there from the form": {
     flow: ({ approval, agent, ask }) => [
