@@ -268,7 +268,8 @@ export const ADAPTATIONS = {
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
     const headingsIn = (cells) => {
       const rows = Map.groupBy([...cells].filter(([at, cell]) => at[0] !== "!" && typeof cell?.v === "string"), ([at]) => placeOf(at)[1]);
-      const row = [...rows.values()].find((texts) => texts.length > 1) ?? [];
+      // The library writes a list's headings last.
+      const [, row = []] = [...rows].sort(([one], [other]) => one - other).find(([, texts]) => texts.length > 1) ?? [];
       return new Map(row.map(([at, { v }]) => [placeOf(at)[0], v]));
     };
     const followed = new WeakSet();

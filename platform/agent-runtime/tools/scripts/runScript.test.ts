@@ -304,6 +304,33 @@ test("a list that a script reads, sorts or shortens, and puts back, keeps its fo
   ]);
 });
 
+test("a sum on another sheet counts on what a script has changed in a list", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const book = xlsx.readFile("orders.xlsx"), rows = xlsx.utils.sheet_to_json(book.Sheets.Orders);
+       book.Sheets.Orders = xlsx.utils.json_to_sheet(rows.map((row) => ({ ...row, Price: row.Price * 2 })));
+       xlsx.writeFile(book, "dearer.xlsx");`,
+      "orders.xlsx",
+    ),
+    "Done.",
+  ]);
+  const orders = new ExcelJS.Workbook();
+  orders.addWorksheet("Orders").addRows([
+    ["Customer", "City", "Price"],
+    ["Kim", "Berlin", 100],
+    ["Ann", "Paris", 200],
+  ]);
+  orders.addWorksheet("Year").addRow([{ formula: "SUM(Orders!C2:C3)", result: 300 }]);
+  await orders.xlsx.writeFile(path.join(cwd, "orders.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const dearer = new ExcelJS.Workbook();
+  await dearer.xlsx.readFile(path.join(cwd, "dearer.xlsx"));
+  expect(dearer.getWorksheet("Year")?.getCell("A1").value).toEqual({
+    formula: "SUM(Orders!C2:C3)",
+    result: 600,
+  });
+});
+
 test("where a script deletes a column or row, or names a table's columns anew, all sums hold and Excel opens the workbook", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(
