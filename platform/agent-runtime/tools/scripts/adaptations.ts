@@ -378,11 +378,55 @@ export const ADAPTATIONS = {
       [Symbol.toPrimitive](kind) { return kind === "string" ? this.toString() : this.valueOf(); }
     }
     const firstDay = new Date(1900, 1, 28).getTime();
-    const { sheet_to_csv, sheet_to_html, sheet_to_json } = utils;
+    const { json_to_sheet, sheet_add_json, sheet_to_csv, sheet_to_html, sheet_to_json } = utils;
     utils.sheet_to_csv = (sheet, settings) => sheet_to_csv(nameDays(sheet), settings);
     utils.sheet_to_html = (sheet, settings) => sheet_to_html(nameDays(sheet), settings);
+    // A row says nothing of its empty cells. By the first row alone, the library would put phone numbers below "City".
+    const LIST = Symbol("list");
+    const noteHeadings = (sheet, rows, settings) => {
+      const given = settings?.range ?? sheet["!ref"], isRow = typeof given === "number";
+      const { s: start, e: end } = typeof given === "object" ? given : utils.decode_range(isRow ? sheet["!ref"] : given);
+      const first = isRow ? given : start.r, cells = {};
+      for (let c = start.c; c <= end.c; c++) {
+        const at = utils.encode_cell({ r: first, c });
+        cells[at] = sheet["!data"] ? sheet["!data"][first]?.[c] : sheet[at];
+        cells[utils.encode_cell({ r: first + 1, c })] = { t: "n", v: c };
+      }
+      const range = { s: { r: first, c: start.c }, e: { r: first + 1, c: end.c } };
+      const [row = {}] = sheet_to_json({ ...cells, "!ref": utils.encode_range(range) }, { ...settings, range, raw: true });
+      const columns = Object.entries(row).sort(([, one], [, other]) => one - other);
+      const headings = new Map(columns.map(([name, c]) => [name, cells[utils.encode_cell({ r: first, c })]]));
+      const list = { headings, used: new Set(rows.flatMap(Object.keys)) };
+      // Copies of a row have it, too.
+      for (const each of rows) each[LIST] = list;
+    };
+    const listOf = (rows) => Array.from(rows).find((row) => row?.[LIST])?.[LIST];
+    const inOrder = (rows, settings = {}) => {
+      const list = settings.header ? undefined : listOf(rows);
+      if (!list) return settings;
+      const names = [...list.headings.keys()], places = new Map(names.map((name, at) => [name, at]));
+      const keys = new Set(rows.flatMap((row) => Object.keys(row ?? {})));
+      // Whoever has given the columns another order wants that one. Years always come first in a row.
+      const isOrdered = (row) => {
+        const own = Object.keys(row ?? {}).filter((key) => !/^\d+$/.test(key)).map((key) => places.get(key) ?? names.length);
+        return own.every((place, at) => at === 0 || place >= own[at - 1]);
+      };
+      if (!rows.every(isOrdered)) return settings;
+      const isOver = settings.skipHeader && settings.origin !== undefined;
+      return { ...settings, header: names.filter((name) => isOver || keys.has(name) || !list.used.has(name)) };
+    };
+    utils.json_to_sheet = (rows, settings) => {
+      const sheet = json_to_sheet(rows, inOrder(rows, settings)), { headings } = listOf(rows) ?? {};
+      // A year or day that heads a column is still one.
+      if (headings && !settings?.skipHeader && !sheet["!data"])
+        for (const [at, { v }] of Object.entries(sheet).filter(([name]) => /^[A-Z]+1$/.test(name)))
+          if ((headings.get(v)?.t ?? "s") !== "s") sheet[at] = { ...headings.get(v) };
+      return sheet;
+    };
+    utils.sheet_add_json = (sheet, rows, settings) => sheet_add_json(sheet, rows, inOrder(rows, settings));
     utils.sheet_to_json = (sheet, settings) => {
       const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : settleSums(sheet), settings);
+      if (settings?.header === undefined && rows.length > 0) noteHeadings(sheet, rows, settings);
       for (const row of rows)
         for (const key in row) if (row[key] instanceof Date && row[key].getTime() < firstDay) row[key] = new Time(row[key].getTime());
       return rows;

@@ -331,6 +331,43 @@ test("a sum on another sheet counts on what a script has changed in a list", asy
   });
 });
 
+test("rows that a script writes back stand below their headings, also where cells are empty and years head the columns", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const { utils } = xlsx;
+       for (const name of ["over", "anew"]) {
+         const book = xlsx.readFile("shops.xlsx"), { Shops } = book.Sheets;
+         const rows = utils.sheet_to_json(Shops).map((row) => ({ ...row, 2025: row[2025] * 2 }));
+         if (name === "over") utils.sheet_add_json(Shops, rows, { origin: "A2", skipHeader: true });
+         else book.Sheets.Shops = utils.json_to_sheet(rows);
+         xlsx.writeFile(book, name + ".xlsx");
+       }
+       const turned = utils.sheet_to_json(xlsx.readFile("shops.xlsx").Sheets.Shops).map(({ City, ...row }) => ({ City, ...row }));
+       console.log(utils.sheet_to_csv(utils.json_to_sheet(turned)).split("\\n")[0]);`,
+      "shops.xlsx",
+    ),
+    "Done.",
+  ]);
+  const shops = new ExcelJS.Workbook();
+  const rows = (factor: number) => [
+    ["Shop", "Phone", "City", "Fax", 2024, 2025],
+    ["One", null, "Rome", null, 10, 20 * factor],
+    ["Two", "030", "Bonn", null, 30, 40 * factor],
+  ];
+  shops.addWorksheet("Shops").addRows(rows(1));
+  await shops.xlsx.writeFile(path.join(cwd, "shops.xlsx"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual(["2024,2025,City,Shop,Phone\nover.xlsx is written.\nanew.xlsx is written."]);
+  for (const name of ["over", "anew"]) {
+    const made = new ExcelJS.Workbook();
+    await made.xlsx.readFile(path.join(cwd, `${name}.xlsx`));
+    const found = [1, 2, 3].map((row) =>
+      [1, 2, 3, 4, 5, 6].map((column) => made.getWorksheet("Shops")?.getRow(row).getCell(column).value),
+    );
+    expect(found).toEqual(rows(2));
+  }
+});
+
 test("where a script deletes a column or row, or names a table's columns anew, all sums hold and Excel opens the workbook", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(
