@@ -125,6 +125,17 @@ test("a row that is added counts in totals, charts, pivot tables, names and on o
   expect(results).toEqual(["</f><v>7"]);
 });
 
+test("a sum of all until its row leaves out the row that is added below it", async () => {
+  const row = (number: number) =>
+    `<row r="${number}"><c r="A${number}"><v>${number}</v></c><c r="B${number}"><f>SUM(A$1:A${number})</f></c></row>`;
+  const file = await workbookOf([
+    `<worksheet><sheetData>${row(1)}${row(2)}<row r="3"><c r="A3"><f>SUM(A1:A2)</f></c></row></sheetData></worksheet>`,
+  ]);
+  const grown = await edited(file, ".xlsx", { old: "A2: 2", new: "A2: 2\nA3: 9" });
+  const formulas = (await partOf(grown, "xl/worksheets/sheet0.xml")).match(/(?<=<f>)[^<]+/g);
+  expect(formulas).toEqual(["SUM(A$1:A1)", "SUM(A$1:A2)", "SUM(A$1:A3)", "SUM(A1:A3)"]);
+});
+
 const list = (lines: string) => lines.replace(/^ +/gm, "");
 
 test.each([

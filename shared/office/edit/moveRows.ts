@@ -17,11 +17,11 @@ const RANGE = /(<(?:\w+:)?(\w+)\s(?:[^<>]*?\s)?(?:ref|sqref)=")([^"]+)/g;
 /** What lies over some cells doesn't go on over those below. */
 const ENDS_THERE = /^(?:mergeCell|hyperlink|f|location|comment|threadedComment)$/;
 
-const formulasMoved = (xml: string, ownSheet: string, change: RowChange): string =>
+const formulasMoved = (xml: string, ownSheet: string, change: RowChange, doesGrow = true): string =>
   xml.replace(
     FORMULA,
     (_, tag: string, formula: string) =>
-      tag + escapeHtml(withMovedRows(decodeXmlEntities(formula), ownSheet, change)),
+      tag + escapeHtml(withMovedRows(decodeXmlEntities(formula), ownSheet, change, doesGrow)),
   );
 
 const rangesMoved = (xml: string, change: RowChange): string =>
@@ -112,24 +112,35 @@ const breaksMoved = (xml: string, change: RowChange): string =>
     ),
   );
 
+type Sheets = readonly { readonly name: string; readonly part: string }[];
+
+/** Has all formulas count on. With rows that are added, those count too that end above them, such as totals. */
+function moveFormulas(parts: WorkbookParts, sheets: Sheets, change: RowChange): void {
+  // They count from another cell, which may move by other rows.
+  parts.changeEach(WORKSHEET, withOwnFormulas);
+  const rowAbove = new RegExp(
+    String.raw`<((?:\w+:)?row)\s(?:[^<>]*?\s)?r="${change.after}"[^<>]*?(?:/>|>[^]*?</\1>)`,
+  );
+  parts.changeEach(/^xl\/(?:workbook|(?:worksheets|charts|tables)\/[^/]+)\.xml$/, (xml, name) => {
+    const { name: ownSheet = "" } = sheets.find(({ part }) => part === name) ?? {};
+    // In the row above, a sum of all until there ends there.
+    const [above = ""] = (ownSheet === change.sheet && rowAbove.exec(xml)) || [];
+    const start = above ? xml.indexOf(above) : xml.length;
+    const [before, after] = [xml.slice(0, start), xml.slice(start + above.length)].map((part) =>
+      formulasMoved(part, ownSheet, change),
+    );
+    return `${before}${formulasMoved(above, ownSheet, change, false)}${after}`;
+  });
+}
+
 /** Adds rows that look like the one numbered `like`, or deletes some, and has all that counts them count on. */
-export function changeRows(
-  parts: WorkbookParts,
-  sheets: readonly { readonly name: string; readonly part: string }[],
-  change: RowChange,
-  like: number,
-): void {
+export function changeRows(parts: WorkbookParts, sheets: Sheets, change: RowChange, like: number): void {
   const { sheet, after, count } = change;
   const own = sheets.find(({ name }) => name === sheet)?.part ?? "";
   const related = parts.related(own);
-  // They count from another cell, which may move by other rows.
-  parts.changeEach(WORKSHEET, withOwnFormulas);
+  moveFormulas(parts, sheets, change);
   const partsOf = (...types: readonly string[]) =>
     related.filter(({ type }) => types.includes(type)).map(({ target }) => target);
-  parts.changeEach(/^xl\/(?:workbook|(?:worksheets|charts|tables)\/[^/]+)\.xml$/, (xml, name) => {
-    const { name: ownSheet = "" } = sheets.find(({ part }) => part === name) ?? {};
-    return formulasMoved(xml, ownSheet, change);
-  });
   for (const { name, part } of sheets) {
     const linked = parts.related(part).filter(({ type }) => /^(?:ctrlProp|drawing|vmlDrawing)$/.test(type));
     for (const target of [part, ...linked.map((each) => each.target)])
