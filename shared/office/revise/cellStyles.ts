@@ -46,6 +46,9 @@ function attribute(name: string, value: unknown): string {
 
 const kindOf = (format: string) => (isDateFormat(format) ? "date" : isTimeFormat(format) ? "time" : "number");
 
+/** Of an element. */
+const INSIDE = /^<[^<>]*[^<>/]>(.*)<\/[\w:]+>$/s;
+
 interface List {
   readonly elements: string[];
   /** So many are the workbook's own. */
@@ -174,8 +177,7 @@ export class CellStyles {
     const known = this.#known.get(key);
     if (known !== undefined) return known;
     const own = new Map(this.#attributesOf(style));
-    const [, content = ""] =
-      /^<[^<>]*[^<>/]>(.*)<\/[\w:]+>$/s.exec(this.#list("cellXfs", "xf").elements[style] ?? "") ?? [];
+    const [, content = ""] = INSIDE.exec(this.#list("cellXfs", "xf").elements[style] ?? "") ?? [];
     const set = (name: string, applied: string, id: string | number) =>
       own.set(name, String(id)).set(`apply${applied}`, "1");
     const based = (list: string, element: string, name: string) =>
@@ -206,6 +208,29 @@ export class CellStyles {
     const index = this.#add("cellXfs", "xf", this.#tag("xf", attributes, inside));
     this.#known.set(key, index);
     return index;
+  }
+
+  fillOf(style: number): string {
+    return this.#attributesOf(style).get("fillId") ?? "0";
+  }
+
+  /** The number of a look that has these of another one. */
+  withPartsOf(style: number, other: number, kept: readonly ("border" | "fill")[]): number {
+    const [own, given] = [style, other].map((each) => new Map(this.#attributesOf(each))) as [
+      Map<string, string>,
+      Map<string, string>,
+    ];
+    const different = kept.filter(
+      (part) => (own.get(`${part}Id`) ?? "0") !== (given.get(`${part}Id`) ?? "0"),
+    );
+    if (different.length === 0) return style;
+    for (const part of different)
+      own
+        .set(`${part}Id`, given.get(`${part}Id`) ?? "0")
+        .set(`apply${part === "fill" ? "Fill" : "Border"}`, "1");
+    const attributes = Array.from(own, ([name, value]) => ` ${name}="${escapeHtml(value)}"`).join("");
+    const [, content = ""] = INSIDE.exec(this.#list("cellXfs", "xf").elements[style] ?? "") ?? [];
+    return this.#add("cellXfs", "xf", this.#tag("xf", attributes, content));
   }
 
   toString(): string {

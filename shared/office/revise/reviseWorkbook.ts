@@ -1,6 +1,8 @@
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 import {
+  countsOnFrom,
   filledFormula,
+  inRow,
   type RowChange,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { readTable } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
@@ -48,6 +50,8 @@ export interface RevisedCell {
   readonly name: string;
   /** Nothing where that stays. */
   readonly content?: CellContent;
+  /** Where a formula has calculated this value for what the row tells of, before the list was sorted. */
+  readonly origin?: string;
   readonly format?: string;
   /** Whether that is only how dates usually look, where a cell has no other way to show them. */
   readonly isUsual?: boolean;
@@ -66,8 +70,8 @@ export interface RevisedSheet {
   readonly others?: readonly number[];
   /** Where what rows tell of has stood, and where it stands now. */
   readonly moves?: readonly (readonly [from: number, to: number])[];
-  /** Rows that are added below one, or with a negative count, deleted, before the cells are written. */
-  readonly rows?: RowsChange;
+  /** Rows that are added below one, or with a negative count, deleted, one after the other before the cells are written. */
+  readonly rows?: readonly RowsChange[];
   readonly widths?: readonly (ColumnWidth | null)[];
   readonly merges?: readonly string[];
   readonly filter?: string;
@@ -193,6 +197,62 @@ function renameColumns(parts: WorkbookParts, part: string, cells: readonly Place
 const formulaIn = (cell: SheetCell | undefined) =>
   decodeXmlEntities(/<(?:\w+:)?f(?:\s[^<>]*)?>([^<]+)</.exec(cell?.content ?? "")?.[1] ?? "");
 
+/** What a cell of a sorted list holds whose value a formula has calculated. Nothing if it stays. */
+function sortedContent(
+  rows: SheetRows,
+  sheet: string,
+  { origin, content, row }: PlacedCell,
+  moved: ReadonlySet<number>,
+): CellContent | undefined {
+  const from = parseCellReference(origin);
+  const cell = from && rows.cell(from.row, from.column);
+  if (!from || !FORMULA.test(cell?.content ?? "")) return content;
+  const formula = formulaIn(cell);
+  const own = from.row === row ? undefined : inRow(formula, sheet, from.row, row);
+  if (own !== undefined) return { formula: own };
+  const stays = from.row === row && !countsOnFrom(formula, sheet, moved);
+  return stays || content?.value === undefined ? undefined : content;
+}
+
+/** Each second row of a list may be coloured. */
+const isStriped = (fills: readonly string[]) =>
+  fills.length > 3 && fills.every((fill, at) => at < 2 || fill === fills[at - 2]);
+
+/** As in Excel, a sorted list's rows take their colours and formats along, but not the lines around them. */
+function moveLooks(
+  rows: SheetRows,
+  styles: CellStyles,
+  moves: readonly (readonly [from: number, to: number])[],
+): void {
+  if (moves.every(([from, to]) => from === to)) return;
+  const looks = new Map(
+    moves.map(([row]) => [
+      row,
+      new Map(rows.cells(row).map(({ column, attributes }) => [column, Number(attributes.get("s")) || 0])),
+    ]),
+  );
+  const lookOf = (row: number, column: number) => looks.get(row)?.get(column) ?? rows.styleAt(row, column);
+  const listed = [...looks.keys()].toSorted((one, other) => one - other);
+  const columns = new Set([...looks.values()].flatMap((own) => [...own.keys()]));
+  const kept = Array.from(columns, (column) => {
+    const fills = listed.map((row) => styles.fillOf(lookOf(row, column)));
+    return [column, isStriped(fills) ? (["border", "fill"] as const) : (["border"] as const)] as const;
+  });
+  const changed = moves.map(([from, to]) => {
+    const known = new Map(rows.cells(to).map((cell) => [cell.column, cell.xml]));
+    const cells = kept.flatMap(([column, parts]) => {
+      const [old, look] = [lookOf(to, column), lookOf(from, column)];
+      if (old === look) return [];
+      const style = ` s="${styles.withPartsOf(look, old, parts)}"`;
+      const xml = known.get(column) ?? `<${rows.prefix}c r="${cellReference({ row: to, column })}"/>`;
+      const restyled = xml.replace(/^<[^<>]*?(?=\s*\/?>)/, (tag) => tag.replace(/\ss="\d*"/, "") + style);
+      return [[column, restyled] as const];
+    });
+    return [to, new Map(cells)] as const;
+  });
+  for (const [row, cells] of changed) if (cells.size > 0) rows.setCells(row, cells);
+}
+
 /** A balance that counts on from the row above goes on where that was deleted. */
 function countOn(parts: WorkbookParts, part: string, before: SheetRows, { after, count }: RowsChange): void {
   const rows = new SheetRows(parts.read(part));
@@ -223,13 +283,23 @@ type Changes = (CellPosition & { readonly sheet: string })[];
 
 const cellOf = (sheet: string, name: string) => `${sheet}!${name}`;
 
-/** Not every program calculates what it shows, such as a phone's preview. Gives the results of the formulas concerned. */
-function calculateAnew(parts: WorkbookParts, sheets: readonly SheetPart[], changed: Changes) {
+/**
+ * Not every program calculates what it shows, such as a phone's preview. Gives the results of the formulas concerned.
+ * `known` has those of formulas that only other programs calculate.
+ */
+function calculateAnew(
+  parts: WorkbookParts,
+  sheets: readonly SheetPart[],
+  changed: Changes,
+  known?: ReadonlyMap<string, CellContent["value"]>,
+) {
   if (changed.length > 0) dropStaleResults(parts, sheets, changed);
   const found = resultsIn(parts, sheets);
   const results = Map.groupBy(found, ([sheet]) => sheet);
   for (const { name, part } of sheets) {
-    const own = new Map(results.get(name)?.map(([, cell, value]) => [cell, value]));
+    const own = new Map(
+      results.get(name)?.map(([, cell, value]) => [cell, value ?? known?.get(cellOf(name, cell))]),
+    );
     if (own.size === 0) continue;
     parts.change(part, (xml) =>
       xml.replace(RESULT_LACKS, (whole, prefix: string, attributes: string, formula: string) => {
@@ -247,6 +317,8 @@ function calculateAnew(parts: WorkbookParts, sheets: readonly SheetPart[], chang
   }
   return new Map(found.map(([sheet, cell, value]) => [cellOf(sheet, cell), value]));
 }
+
+const MAX_ROUNDS = 10;
 
 const isAlike = (one: unknown, other: unknown) =>
   one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-6);
@@ -267,6 +339,7 @@ export function reviseWorkbook(
   if (sheets.length === 0) return undefined;
   const styles = new CellStyles(parts.read(STYLES));
   const changed: Changes = [];
+  const calculated = new Map<string, CellContent["value"]>();
   const withFormula: { readonly sheet: SheetPart; readonly cell: PlacedCell }[] = [];
   for (const {
     name,
@@ -274,34 +347,41 @@ export function reviseWorkbook(
     isReplaced,
     others: known = [],
     moves,
-    rows: moved,
+    rows: rowChanges = [],
     widths,
     merges,
     filter,
   } of revised) {
     let sheet = sheets.find((each) => each.name === name);
     if (!sheet) sheets.push((sheet = addSheet(parts, { name, lines: [] })));
-    else if (cells.length === 0 && !(moved ?? widths ?? merges ?? filter)) continue;
+    else if (cells.length === 0 && rowChanges.length === 0 && !(widths ?? merges ?? filter)) continue;
     const { part } = sheet;
-    if (moved) {
-      const { after, count } = moved;
+    for (const change of rowChanges) {
+      const { after, count } = change;
       // Whatever has counted a deleted row also counts one of those beside it.
       for (const { column } of count < 0 ? new SheetRows(parts.read(part)).cells(after + 1) : [])
         for (const row of [after, after + 1]) changed.push({ sheet: name, row, column });
       const before = new SheetRows(parts.read(part));
       changeRows(parts, sheets, { sheet: name, after, count }, after);
-      if (count < 0) countOn(parts, part, before, moved);
+      if (count < 0) countOn(parts, part, before, change);
     }
+    const rows = new SheetRows(parts.read(part));
+    const sorted = new Set(moves?.flatMap(([from, to]) => (from === to ? [] : [to])));
     const given = cells.flatMap((cell) => {
       const position = parseCellReference(cell.name);
-      return position ? [{ ...cell, ...position }] : [];
+      if (!position) return [];
+      const placedCell = { ...cell, ...position };
+      if (cell.origin === undefined) return [placedCell];
+      calculated.set(cellOf(name, cell.name), cell.content?.value);
+      return [{ ...placedCell, content: sortedContent(rows, name, placedCell, sorted) }];
     });
     const placed = withHeaders(parts, part, given);
-    const rows = new SheetRows(parts.read(part));
+    moveLooks(rows, styles, moves ?? []);
     growTables(parts, part, rows, placed);
     // A list that was read and written anew has the results of its formulas.
     const keepFormula = (cell: PlacedCell) =>
-      isReplaced === true && withFormula.push({ sheet: { name, part }, cell }) > 0;
+      (isReplaced === true || cell.origin !== undefined) &&
+      withFormula.push({ sheet: { name, part }, cell }) > 0;
     const others = new Set(known);
     for (const [row, own] of Map.groupBy(placed, (cell) => cell.row)) {
       const [count, before] = [own, rows.cells(row)].map(
@@ -323,11 +403,16 @@ export function reviseWorkbook(
     if (others.size > 0 && isReplaced) showAllRows(parts, part);
     for (const { row, column } of written) changed.push({ sheet: name, row, column });
   }
-  const results = calculateAnew(parts, sheets, changed);
-  if (withFormula.length > 0) {
-    const fixed = withFormula.filter(
-      ({ sheet, cell }) => !isAlike(results.get(cellOf(sheet.name, cell.name)), cell.content?.value),
+  const results = calculateAnew(parts, sheets, changed, calculated);
+  // One that counts on from another one may have another result once that has its value back.
+  for (let [round, left] = [0, withFormula]; left.length > 0; round += 1) {
+    const fixed = left.filter(
+      ({ sheet, cell }) =>
+        round > MAX_ROUNDS || !isAlike(results.get(cellOf(sheet.name, cell.name)), cell.content?.value),
     );
+    if (fixed.length === 0) break;
+    const fixedOnes = new Set(fixed);
+    left = left.filter((each) => !fixedOnes.has(each));
     for (const [part, own] of Map.groupBy(fixed, ({ sheet }) => sheet.part)) {
       const rows = new SheetRows(parts.read(part));
       for (const [row, cells] of Map.groupBy(own, ({ cell }) => cell.row))
@@ -339,12 +424,8 @@ export function reviseWorkbook(
         );
       parts.change(part, () => rows.toString());
     }
-    if (fixed.length > 0)
-      calculateAnew(
-        parts,
-        sheets,
-        fixed.map(({ sheet, cell: { row, column } }) => ({ sheet: sheet.name, row, column })),
-      );
+    const again = fixed.map(({ sheet, cell: { row, column } }) => ({ sheet: sheet.name, row, column }));
+    for (const [cell, value] of calculateAnew(parts, sheets, again, calculated)) results.set(cell, value);
   }
   const isArranged = order && !isInOrder(sheets, order);
   if (isArranged && !arrangeSheets(parts, sheets, order)) return undefined;

@@ -206,7 +206,7 @@ export const ADAPTATIONS = {
     const noteSource = (book, data, isFrom1904) => {
       const sheets = Object.entries(book.Sheets).map(([name, sheet]) => {
         const cells = Object.entries(sheet).flatMap(([at, cell]) => (at[0] === "!" ? [] : [[at, { ...cell, v: valueOf(cell), s: wordsOf(cell.s) }]]));
-        return [name, { sheet, parts: wordsOf(partsOf(sheet)), own: OWN_PARTS.map((part) => wordsOf(sheet[part])), cells: new Map(cells) }];
+        return [name, { sheet, parts: wordsOf(partsOf(sheet)), own: OWN_PARTS.map((part) => wordsOf(sheet[part])), cells: new Map(cells), places: new Map(Object.entries(sheet).map(([at, cell]) => [cell, at])) }];
       });
       const source = { data, isFrom1904, names: [...book.SheetNames], settings: settingsOf(book), sheets: new Map(sheets) };
       sources.set(book, source);
@@ -221,22 +221,65 @@ export const ADAPTATIONS = {
       return [...cells].every(([at, { v }]) => at.replace(/\D/g, "") !== row || sheet[at]?.v === v);
     };
     const placeOf = (at) => [at.replace(/\d/g, ""), Number(at.replace(/\D/g, ""))];
+    // Many delete a row by moving up those below it, and have the sheet end above the last one, which still stands there.
+    const withoutRest = (sheet, places) => {
+      if (!Object.entries(sheet).some(([at, cell]) => at[0] !== "!" && places.has(cell) && places.get(cell) !== at)) return undefined;
+      const { e: end } = utils.decode_range(sheet["!ref"]);
+      return Object.fromEntries(Object.entries(sheet).filter(([at]) => at[0] === "!" || (placeOf(at)[1] <= end.r + 1 && utils.decode_col(placeOf(at)[0]) <= end.c)));
+    };
     const rowsOf = (cells) => {
       const rows = [];
       for (const [at, cell] of cells) {
-        const value = valueOf(cell) ?? "", [column, row] = placeOf(at);
+        // The library leaves out what a formula can't calculate.
+        const value = (cell.t === "e" ? "" : valueOf(cell)) ?? "", [column, row] = placeOf(at);
         if (value !== "") (rows[row] ??= []).push([column, typeof value === "number" ? Number(value.toPrecision(12)) : value]);
       }
       return Array.from(rows, (row) => wordsOf(row?.sort()));
     };
-    // The rows that a list has more or fewer than before, above those at its end that have stayed, such as its totals.
-    const rowChangeOf = (before, cells) => {
-      const [old, rows] = [rowsOf(before), rowsOf(cells)], shorter = Math.min(old.length, rows.length);
+    // A title stands by itself.
+    const headingRowOf = (cells) => {
+      const rows = Array.from(cells.keys(), (at) => placeOf(at)[1]);
+      return rows.find((row, at) => row === rows[at + 1]) ?? rows[0];
+    };
+    // What tells each row from all others, before and now: a name that no other one has, or else all that it says.
+    const keysOf = (before, cells, nameColumn) => {
+      const named = [before, cells].map((each) => rowsByName(each, nameColumn));
+      return [before, cells].map((each, at) => {
+        const keys = rowsOf(each), others = named[1 - at];
+        for (const [name, row] of named[at]) if (row && (others.get(name) || !others.has(name))) keys[row] = name;
+        return keys;
+      });
+    };
+    // Where each row of a list stands now.
+    const movesOf = (old, rows) => {
+      const places = Map.groupBy(rows.keys(), (row) => rows[row]);
+      return old.flatMap((key, row) => {
+        const place = key && places.get(key)?.shift();
+        return place ? [[row, place]] : [];
+      });
+    };
+    // Each of them takes the time that all of the workbook's cells take.
+    const MAX_CHANGED_CELLS = 200000;
+    // The rows that a list has more or fewer than before, from its end on, as people would add or delete them.
+    const rowChangesOf = (before, cells, nameColumn, size) => {
+      const [old, rows] = keysOf(before, cells, nameColumn), shorter = Math.min(old.length, rows.length);
+      // Of a list that is emptied, the sums that count it need rows, and so do tables.
+      const headingRow = headingRowOf(before);
+      if (rows.length - 1 <= headingRow) return [];
+      const deleted = [];
+      let stayed = 0;
+      old.forEach((key, row) => {
+        if (key === rows[stayed]) stayed++;
+        else if (deleted[0]?.after - deleted[0]?.count === row - 1) deleted[0].count--;
+        else deleted.unshift({ after: row - 1, count: -1 });
+      });
+      if (stayed === rows.length && deleted.length * size < MAX_CHANGED_CELLS) return deleted;
       let [start, end] = [0, 0];
       while (start < shorter && old[start] === rows[start]) start++;
       while (end < shorter - start && old.at(-1 - end) === rows.at(-1 - end)) end++;
       const count = rows.length - old.length;
-      return count === 0 || (end === 0 && count > 0) ? undefined : { after: Math.min(old.length, rows.length) - end - 1, count };
+      // Directly below the headings, no sum would count them.
+      return count === 0 || (end === 0 && count > 0) ? [] : [{ after: Math.max(shorter - end - 1, count > 0 && end > 1 ? headingRow + 1 : 0), count }];
     };
     const movedCells = (cells, { after, count }) =>
       new Map([...cells].flatMap(([at, cell]) => {
@@ -302,46 +345,61 @@ export const ADAPTATIONS = {
     const revisionOf = (book, extension) => {
       const source = sourceOf(book), { data, isFrom1904, settings, sheets } = source ?? {};
       if (!data || (sources.has(book) && settings !== settingsOf(book))) return undefined;
-      const revised = [];
+      const revised = [], size = [...sheets.values()].reduce((sum, { cells }) => sum + cells.size, 0);
       const order = book.SheetNames.map((name) => ({ name, from: sources.get(book.Sheets[name])?.name ?? name }));
       if (new Set(order.map(({ from }) => from)).size < order.length) return undefined;
       // What is left out may have changed the results of the others.
       const others = [...sheets].filter(([name]) => !order.some(({ from }) => from === name));
-      for (const [from, sheet] of [...order.map(({ name, from }) => [from, book.Sheets[name]]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
+      for (const [from, whole] of [...order.map(({ name, from }) => [from, book.Sheets[name]]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
         const old = sheets.get(from);
-        if (!sheet) continue;
-        if ((sources.get(sheet)?.data ?? data) !== data) return undefined;
+        if (!whole) continue;
+        const sheet = (old?.sheet === whole && withoutRest(whole, old.places)) || whole;
+        if ((sources.get(whole)?.data ?? data) !== data) return undefined;
         settleGivenDays(sheet);
         nameTimes(sheet);
-        const isReplaced = old !== undefined && old.sheet !== sheet;
-        if (old && (isReplaced ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
-        const rows = isReplaced ? rowChangeOf(old.cells, Object.entries(sheet).filter(([at]) => at[0] !== "!")) : undefined;
-        const known = rows ? movedCells(old.cells, rows) : (old?.cells ?? new Map());
+        const isShifted = sheet !== whole;
+        const isReplaced = old !== undefined && old.sheet !== whole;
+        if (old && (isReplaced || isShifted ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
+        const now = Object.entries(sheet).filter(([at, cell]) => at[0] !== "!" && cell);
         const cells = [], others = [], [nameColumn, names] = namesIn(old?.cells ?? []);
+        const rows = isReplaced || isShifted ? rowChangesOf(old.cells, now, nameColumn, size) : [];
+        const known = rows.reduce(movedCells, old?.cells ?? new Map());
+        // Rows may also be written over others.
+        const changed = isReplaced ? [] : now.filter(([at, cell]) => !isAlike(valueOf(cell), known.get(at)?.v));
+        const isRewritten = isReplaced || (old && changed.some(([at, { v }]) => placeOf(at)[0] === nameColumn && names.has(v)));
+        const moves = isRewritten ? movesOf(...keysOf(known, now, nameColumn)) : [], isSorted = moves.some(([from, to]) => from !== to);
+        const origins = new Map(isReplaced || isSorted ? moves.map(([from, to]) => [to, from]) : []);
+        const columns = new Set(changed.map(([at]) => placeOf(at)[0]));
+        // The library writes nothing where a row has nothing, so that another one's word would stay there.
+        const isLeft = (at, source) => {
+          const [column, row] = placeOf(at), from = origins.get(row);
+          return !isReplaced && from !== undefined && from !== row && columns.has(column) && (source === undefined || source.t === "e") && old.places.get(sheet[at]) === at && isAlike(valueOf(sheet[at]), known.get(at)?.v);
+        };
         for (const at of new Set([...known.keys(), ...Object.keys(sheet)])) {
           if (at[0] === "!") continue;
-          const [before, cell = {}] = [known.get(at) ?? {}, sheet[at]];
+          const [column, row] = placeOf(at), origin = column + origins.get(row), source = known.get(origin);
+          const before = known.get(at) ?? {}, cell = (!isLeft(at, source) && sheet[at]) || {};
           if ((cell.l && before.l !== cell.l) || (cell.c && before.c !== cell.c)) return undefined;
           let value = valueOf(cell);
           if (typeof value === "number" && !Number.isFinite(value)) throw new Error(at + " of " + from + " would be " + value + ", which no cell can hold.");
-          const isKept = cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
+          // What a formula has calculated for a row, and the script has left to it.
+          const isCalculated = cell.f === undefined && source?.f !== undefined && (isAlike(value, source.v) || (source.t === "e" && value === undefined));
+          const isKept = isCalculated ? !isSorted : cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
           if (isFrom1904 && SSF.is_date(cell.z ?? "") && value >= 1462 + FIRST_DAY) value -= 1462;
           const change = {
+            ...(!isKept && isCalculated && { origin }),
             ...(!isKept && { content: cell.f === undefined ? { value: value ?? undefined } : { formula: String(cell.f).replace(/^=/, "") } }),
             ...(cell.z && cell.z !== before.z && { format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell) }),
             ...(cell.s && wordsOf(cell.s) !== before.s && { look: cell.s }),
           };
           if (Object.keys(change).length > 0) cells.push({ name: at, ...change });
           // A name that stood nowhere may be a corrected one, unless all of the list is written anew.
-          const [column, row] = placeOf(at);
           if (!isKept && column === nameColumn && (isReplaced || names.has(value))) others.push(row);
         }
-        const now = rowsByName(Object.entries(sheet), nameColumn);
-        const moves = [...rowsByName(known, nameColumn)].flatMap(([name, row]) => (row && now.get(name) ? [[row, now.get(name)]] : []));
-        const [columns, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
+        const [sizes, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
           name: from, cells, isReplaced, others, moves, rows,
-          widths: (columns || !old) && widthsOf(columns ?? columnsOf(sheet)),
+          widths: (sizes || !old) && widthsOf(sizes ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,
         });

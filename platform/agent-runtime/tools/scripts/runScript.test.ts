@@ -304,6 +304,112 @@ test("a list that a script reads, sorts or shortens, and puts back, keeps its fo
   ]);
 });
 
+test("in a list that a script sorts, shortens or empties, each row keeps what belongs to it, and all sums count on", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const { utils } = xlsx, byDue = (one, other) => one.Due - other.Due;
+       for (const [name, change] of Object.entries({
+         dearer: (rows) => rows.map((row) => ({ ...row, Due: row.Due * 10 })).sort(byDue),
+         others: (rows) => rows.filter(({ Name }) => Name !== "Kim" && Name !== "Lee"),
+         more: (rows) => [{ Name: "Eve", Due: 5, Twice: 10 }, ...rows],
+         written: (rows, sheet) => utils.sheet_add_aoa(sheet, rows.sort(byDue).map((row) => [row.Name, row.Due, row.Twice, row.Part, row.Remark]), { origin: "A2" }),
+         shifted: (_rows, sheet) => {
+           const end = utils.decode_range(sheet["!ref"]).e, at = (r, c) => utils.encode_cell({ r, c });
+           for (let row = 1; row < end.r; row++)
+             for (let column = 0; column <= end.c; column++) sheet[at(row, column)] = sheet[at(row + 1, column)];
+           sheet["!ref"] = "A1:" + at(end.r - 1, end.c);
+         },
+         empty: () => utils.aoa_to_sheet([["Name", "Due", "Twice", "Part", "Remark"]]),
+       })) {
+         const book = xlsx.readFile("dues.xlsx"), { Dues } = book.Sheets, made = change(utils.sheet_to_json(Dues), Dues);
+         if (made && made !== Dues) book.Sheets.Dues = Array.isArray(made) ? utils.json_to_sheet(made) : made;
+         xlsx.writeFile(book, name + ".xlsx");
+       }`,
+      "dues.xlsx",
+    ),
+    "Done.",
+  ]);
+  const dues = new ExcelJS.Workbook();
+  const sheet = dues.addWorksheet("Dues");
+  const twice = (row: number, result: number) => ({ formula: `B${row}*2`, result });
+  // Nothing can be divided by nothing.
+  const part = (row: number) => ({ formula: `B${row}/0`, result: { error: "#DIV/0!" as const } });
+  sheet.addTable({
+    name: "Open",
+    ref: "A1",
+    columns: ["Name", "Due", "Twice", "Part", "Remark"].map((name) => ({ name })),
+    rows: [
+      ["Kim", 50, twice(2, 100), part(2), "In court"],
+      ["Ann", 20, twice(3, 40), part(3)],
+      ["Lee", 70, twice(4, 140), part(4)],
+      ["Bo", 10, twice(5, 20), 1, "New"],
+    ],
+  });
+  sheet.getCell("B3").numFmt = '"$"0';
+  dues.addWorksheet("Sums").addRow([
+    { formula: "SUM(Dues!C2:C5)", result: 300 },
+    { formula: "Dues!B3", result: 20 },
+  ]);
+  await dues.xlsx.writeFile(path.join(cwd, "dues.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const found = async (name: string) => {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, `${name}.xlsx`));
+    const rows: string[] = [];
+    book.getWorksheet("Dues")?.eachRow((row, at) => {
+      const [who, due, double, divided, remark] = [1, 2, 3, 4, 5].map((column) => row.getCell(column));
+      const formulas = [double, divided].map((cell) => cell?.formula ?? cell?.text);
+      const shown = [who?.text, `${due?.numFmt ? "$" : ""}${due?.text}`, ...formulas, remark?.text];
+      if (at > 1) rows.push(shown.join(" ").trim());
+    });
+    const sums = [1, 2].map((column) => book.getWorksheet("Sums")?.getRow(1).getCell(column).result);
+    return [rows, ...sums];
+  };
+  const sorted = ["Bo 10 B2*2 1 New", "Ann $20 B3*2 B3/0", "Kim 50 B4*2 B4/0 In court", "Lee 70 B5*2 B5/0"];
+  const dearer = sorted.map((row) => row.replace("0 ", "00 "));
+  expect(await found("dearer")).toEqual([dearer, 3000, 200]);
+  expect(await found("written")).toEqual([sorted, 300, 20]);
+  expect(await found("others")).toEqual([["Ann $20 B2*2 B2/0", "Bo 10 B3*2 1 New"], 60, 20]);
+  expect(await found("shifted")).toEqual([
+    ["Ann $20 B2*2 B2/0", "Lee 70 B3*2 B3/0", "Bo 10 B4*2 1 New"],
+    200,
+    20,
+  ]);
+  expect((await found("more"))[1]).toBe(310);
+  expect(await found("empty")).toEqual([[], 0, 0]);
+  const emptied = unzipSync(await readFile(path.join(cwd, "empty.xlsx")))["xl/tables/table1.xml"];
+  // Excel calls a table damaged that has no rows.
+  expect(strFromU8(emptied ?? new Uint8Array())).toContain('ref="A1:E5"');
+});
+
+test("a balance stays right where a script turns its list round", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const book = xlsx.readFile("cash.xlsx"), [head, ...rows] = xlsx.utils.sheet_to_json(book.Sheets.Cash, { header: 1 });
+       book.Sheets.Cash = xlsx.utils.aoa_to_sheet([head, ...rows.reverse()]);
+       xlsx.writeFile(book, "latest.xlsx");`,
+      "cash.xlsx",
+    ),
+    "Done.",
+  ]);
+  const cash = new ExcelJS.Workbook();
+  cash.addWorksheet("Cash").addRows([
+    ["Day", "Amount", "Balance"],
+    ["Mon", 10, { formula: "B2", result: 10 }],
+    ["Tue", -3, { formula: "C2+B3", result: 7 }],
+    ["Wed", 5, { formula: "C3+B4", result: 12 }],
+  ]);
+  await cash.xlsx.writeFile(path.join(cwd, "cash.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const latest = new ExcelJS.Workbook();
+  await latest.xlsx.readFile(path.join(cwd, "latest.xlsx"));
+  const balances = [2, 3, 4].map((row) => {
+    const cell = latest.getWorksheet("Cash")?.getCell(row, 3);
+    return cell?.result ?? cell?.value;
+  });
+  expect(balances).toEqual([12, 7, 10]);
+});
+
 test("a sum on another sheet counts on what a script has changed in a list", async () => {
   const { cwd, prompt } = await startConversation([
     run(

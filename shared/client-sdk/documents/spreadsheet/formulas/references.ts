@@ -87,6 +87,35 @@ export function filledFormula(formula: string, from: CellPosition, to: CellPosit
   });
 }
 
+/** A formula whose row has moved, with all that it names there. Nothing if it also counts from other rows. */
+export function inRow(formula: string, ownSheet: string, from: number, to: number): string | undefined {
+  let isOwn = true;
+  const moved = replaceReferences(formula, ({ sheet = ownSheet, first, last }) => {
+    const follow = (corner: Corner): Corner => {
+      if (corner.rowLock || sheet.toLowerCase() !== ownSheet.toLowerCase()) return corner;
+      isOwn &&= corner.row === from;
+      return { ...corner, row: to };
+    };
+    // As in "SUM(B$2:B5)", which sums up all until there.
+    if (last && (first.rowLock === "") !== (last.rowLock === "")) isOwn = false;
+    return { first: follow(first), last: last && follow(last) };
+  });
+  return isOwn ? moved : undefined;
+}
+
+/** Whether it counts on from one of these rows, as a balance does. A total counts all of them, in whatever order they are. */
+export function countsOnFrom(formula: string, ownSheet: string, rows: ReadonlySet<number>): boolean {
+  let isSo = false;
+  replaceReferences(formula, ({ sheet = ownSheet, first, last }) => {
+    const isBalance = last
+      ? (first.rowLock === "") !== (last.rowLock === "")
+      : first.rowLock === "" && rows.has(first.row);
+    isSo ||= isBalance && sheet.toLowerCase() === ownSheet.toLowerCase();
+    return { first, last };
+  });
+  return isSo;
+}
+
 /** Rows that are added below a row of a sheet, or with a negative count, those below it that are deleted. */
 export interface RowChange {
   readonly sheet: string;
