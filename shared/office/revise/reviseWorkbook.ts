@@ -276,10 +276,37 @@ function countOn(parts: WorkbookParts, part: string, before: SheetRows, { after,
   parts.change(part, () => rows.toString());
 }
 
+type Changes = (CellPosition & { readonly sheet: string })[];
+
+/** Gives the cells whose formulas may have other results. */
+function changeAllRows(
+  parts: WorkbookParts,
+  sheets: readonly SheetPart[],
+  revised: readonly RevisedSheet[],
+): Changes {
+  let changed: Changes = [];
+  for (const { name, rows = [] } of revised) {
+    const { part } = sheets.find((each) => each.name === name) ?? {};
+    if (part === undefined) continue;
+    for (const change of rows) {
+      const { after, count } = change;
+      const before = new SheetRows(parts.read(part));
+      changeRows(parts, sheets, { sheet: name, after, count }, after);
+      if (count > 0) continue;
+      countOn(parts, part, before, change);
+      changed = changed.map((cell) =>
+        cell.sheet === name && cell.row > after ? { ...cell, row: Math.max(after, cell.row + count) } : cell,
+      );
+      // Whatever has counted a deleted row also counts one of those beside it.
+      for (const { column } of before.cells(after + 1))
+        for (const row of [after, after + 1]) changed.push({ sheet: name, row, column });
+    }
+  }
+  return changed;
+}
+
 const RESULT_LACKS =
   /<((?:\w+:)?)c\s([^<>]*[^<>/])>(\s*<(?:\w+:)?f\b[^<>]*(?:\/>|>[^<]*<\/(?:\w+:)?f>))\s*<\/(?:\w+:)?c>/g;
-
-type Changes = (CellPosition & { readonly sheet: string })[];
 
 const cellOf = (sheet: string, name: string) => `${sheet}!${name}`;
 
@@ -338,33 +365,15 @@ export function reviseWorkbook(
   const sheets: SheetPart[] = sheetsOf(parts.read);
   if (sheets.length === 0) return undefined;
   const styles = new CellStyles(parts.read(STYLES));
-  const changed: Changes = [];
+  // Formulas that the script has written name the rows as they are then.
+  const changed = changeAllRows(parts, sheets, revised);
   const calculated = new Map<string, CellContent["value"]>();
   const withFormula: { readonly sheet: SheetPart; readonly cell: PlacedCell }[] = [];
-  for (const {
-    name,
-    cells,
-    isReplaced,
-    others: known = [],
-    moves,
-    rows: rowChanges = [],
-    widths,
-    merges,
-    filter,
-  } of revised) {
+  for (const { name, cells, isReplaced, others: known = [], moves, widths, merges, filter } of revised) {
     let sheet = sheets.find((each) => each.name === name);
     if (!sheet) sheets.push((sheet = addSheet(parts, { name, lines: [] })));
-    else if (cells.length === 0 && rowChanges.length === 0 && !(widths ?? merges ?? filter)) continue;
+    else if (cells.length === 0 && !(widths ?? merges ?? filter)) continue;
     const { part } = sheet;
-    for (const change of rowChanges) {
-      const { after, count } = change;
-      // Whatever has counted a deleted row also counts one of those beside it.
-      for (const { column } of count < 0 ? new SheetRows(parts.read(part)).cells(after + 1) : [])
-        for (const row of [after, after + 1]) changed.push({ sheet: name, row, column });
-      const before = new SheetRows(parts.read(part));
-      changeRows(parts, sheets, { sheet: name, after, count }, after);
-      if (count < 0) countOn(parts, part, before, change);
-    }
     const rows = new SheetRows(parts.read(part));
     const sorted = new Set(moves?.flatMap(([from, to]) => (from === to ? [] : [to])));
     const given = cells.flatMap((cell) => {

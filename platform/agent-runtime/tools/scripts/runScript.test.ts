@@ -415,26 +415,31 @@ test("a sum on another sheet counts on what a script has changed in a list", asy
     run(
       `const book = xlsx.readFile("orders.xlsx"), rows = xlsx.utils.sheet_to_json(book.Sheets.Orders);
        book.Sheets.Orders = xlsx.utils.json_to_sheet(rows.map((row) => ({ ...row, Price: row.Price * 2 })));
-       xlsx.writeFile(book, "dearer.xlsx");`,
+       xlsx.writeFile(book, "dearer.xlsx");
+       book.Sheets.Orders = xlsx.utils.json_to_sheet(rows.slice(1));
+       book.Sheets.Year.B1 = { t: "n", f: "Orders!C2" };
+       xlsx.writeFile(book, "fewer.xlsx");`,
       "orders.xlsx",
     ),
     "Done.",
   ]);
   const orders = new ExcelJS.Workbook();
+  orders.addWorksheet("Year").addRow([{ formula: "SUM(Orders!C2:C3)", result: 300 }]);
   orders.addWorksheet("Orders").addRows([
     ["Customer", "City", "Price"],
     ["Kim", "Berlin", 100],
     ["Ann", "Paris", 200],
   ]);
-  orders.addWorksheet("Year").addRow([{ formula: "SUM(Orders!C2:C3)", result: 300 }]);
   await orders.xlsx.writeFile(path.join(cwd, "orders.xlsx"));
   await prompt("Go", { approval: "never" });
-  const dearer = new ExcelJS.Workbook();
-  await dearer.xlsx.readFile(path.join(cwd, "dearer.xlsx"));
-  expect(dearer.getWorksheet("Year")?.getCell("A1").value).toEqual({
-    formula: "SUM(Orders!C2:C3)",
-    result: 600,
-  });
+  const yearIn = async (name: string) => {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, name));
+    return ["A1", "B1"].map((cell) => book.getWorksheet("Year")?.getCell(cell).value);
+  };
+  expect(await yearIn("dearer.xlsx")).toEqual([{ formula: "SUM(Orders!C2:C3)", result: 600 }, null]);
+  // Written by the script for the rows that are left.
+  expect((await yearIn("fewer.xlsx"))[1]).toEqual({ formula: "Orders!C2", result: 200 });
 });
 
 test("rows that a script writes back stand below their headings, also where cells are empty and years head the columns", async () => {
