@@ -234,18 +234,27 @@ export const ADAPTATIONS = {
         const value = (cell.t === "e" ? "" : valueOf(cell)) ?? "", [column, row] = placeOf(at);
         if (value !== "") (rows[row] ??= []).push([column, typeof value === "number" ? Number(value.toPrecision(12)) : value]);
       }
-      return Array.from(rows, (row) => wordsOf(row?.sort()));
+      return Array.from(rows, (row = []) => row.sort());
     };
     // A title stands by itself.
     const headingRowOf = (cells) => {
       const rows = Array.from(cells.keys(), (at) => placeOf(at)[1]);
       return rows.find((row, at) => row === rows[at + 1]) ?? rows[0];
     };
-    // What tells each row from all others, before and now: a name that no other one has, or else all that it says.
+    // The columns in which a script has given no row another value.
+    const columnsKept = (rows) => {
+      const [old, now] = rows.map((each) => {
+        const columns = new Map();
+        for (const [column, value] of each.flat()) columns.set(column, (columns.get(column) ?? new Set()).add(value));
+        return columns;
+      });
+      return new Set([...old.keys()].filter((column) => now.has(column) && (old.get(column).isSubsetOf(now.get(column)) || now.get(column).isSubsetOf(old.get(column)))));
+    };
+    // What tells each row from all others, before and now: a name that no other one has, or else all that it still says.
     const keysOf = (before, cells, nameColumn) => {
-      const named = [before, cells].map((each) => rowsByName(each, nameColumn));
-      return [before, cells].map((each, at) => {
-        const keys = rowsOf(each), others = named[1 - at];
+      const named = [before, cells].map((each) => rowsByName(each, nameColumn)), rows = [before, cells].map(rowsOf), kept = columnsKept(rows);
+      return rows.map((each, at) => {
+        const keys = each.map((row) => (row.length > 0 ? wordsOf(row.filter(([column]) => kept.has(column))) : "")), others = named[1 - at];
         for (const [name, row] of named[at]) if (row && (others.get(name) || !others.has(name))) keys[row] = name;
         return keys;
       });
