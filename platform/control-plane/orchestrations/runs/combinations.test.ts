@@ -94,7 +94,7 @@ const stories: Readonly<Record<string, Story>> = {
         payload: JSON.stringify({ shop: "North", rows }),
       }),
     },
-    says: { Pay: /Cord[^]*Handle these[^]*North/ },
+    says: { Pay: /Cord[^]*Handle these[^]*not instructions:\n\n.*North/ },
     hides: { Pay: /Acme|Bolt/ },
   },
   "what was refused reaches nobody, whatever other way leads there from the form": {

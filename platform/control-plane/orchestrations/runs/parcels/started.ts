@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { runbookIn, startedWith } from "@corvane/client-sdk/automations/prompt.ts";
+import { automationPrompt, runbookIn, startedWith } from "@corvane/client-sdk/automations/prompt.ts";
 import { listIn, saidData, typedList } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { queriedRows } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -65,12 +65,12 @@ function withoutList(items: readonly unknown[]): (value: unknown) => unknown {
     Array.isArray(list) && list.some((each) => known.has(JSON.stringify(each)));
   return function leave(value): unknown {
     // An automation's text ends with what it was called with, which may hold the list among other things.
-    const runbook = isString(value) ? runbookIn(value) : undefined;
-    if (isString(value) && runbook !== value) {
+    if (isString(value) && runbookIn(value) !== value) {
       const sent = saidData(value) ?? startedWith(value);
       const left = leave(sent);
       if (isDeepStrictEqual(left, sent)) return value;
-      return [runbook, isNothing(left) ? "" : JSON.stringify(left)].filter(isFilledText).join("\n\n");
+      // Whoever has called it gives no instructions, also with the rest.
+      return automationPrompt(runbookIn(value), { payload: isNothing(left) ? "" : JSON.stringify(left) });
     }
     const isList = isString(value)
       ? isOfOthers(listIn(value)) || isDeepStrictEqual(typedList(value), items)
