@@ -384,7 +384,11 @@ test("a step whose agent waits for a computer that is off says so", async () => 
   expect(outputsOf(await view(id), "work")?.["status"]).toBe("COMPUTER_AWAY");
 });
 
-test("of a squad, whoever knows about what came in works on it, whatever else that was made from", async () => {
+test.each([
+  ["Shipping", "Take care of this", "Shirley"],
+  // Then the mail says what there is to do.
+  ["", "", "Bill"],
+])("of a squad, whoever knows about what came in works on it: %j", async (data, instructions, chosen) => {
   const { plane, client, scope, draw, start } = await setUp();
   await registerTestDesktop(plane, scope);
   const agent = (name: string) => createWorkAgent(client, scope, scope.accessToken, name);
@@ -397,8 +401,8 @@ test("of a squad, whoever knows about what came in works on it, whatever else th
   );
   const steps = {
     mail: ["user-input"],
-    sort: ["mock-data", { data: "Shipping" }],
-    work: ["squad", { squad_id, instructions: "Take care of this" }],
+    sort: ["mock-data", { data }],
+    work: ["squad", { squad_id, instructions }],
   } as const;
   const flow = await draw(
     graphOf(steps, [
@@ -411,7 +415,7 @@ test("of a squad, whoever knows about what came in works on it, whatever else th
   });
   await reached(plane, id, "work", "WAITING");
   const [execution] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
-  expect(execution?.workerName).toBe("Shirley");
+  expect(execution?.workerName).toBe(chosen);
 });
 
 test("an agent works through the queue; a called flow and a local tool give their results", async () => {

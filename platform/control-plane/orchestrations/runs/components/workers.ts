@@ -194,7 +194,7 @@ export const squad: WaitingComponent = {
     const caller = context.caller();
     // A mail may speak of much beside what a model has found in it.
     const parcels = context.parcels.map((parcel) => ({ ...parcel, about: [], parts: [] }));
-    const task = taskOf({ ...context, parcels }, "instructions");
+    const task = instructionsOf({ ...context, parcels }, "instructions", "models");
     const withBackground = taskOf(context, "instructions");
     const { instructions, members, inSequence } = squadOf(caller, id, task, withBackground);
     const directory = plane.service(agentDirectory);
