@@ -247,6 +247,46 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Send: /Yes[^]*Dear Ann[^]*200/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
     hides: { Print: /200/ },
   },
+  "behind a called flow, a colleague gets the form if only people have answered there, and not what a model wrote from":
+    {
+      async flow({ publish, model, ask, approval }) {
+        const priced = await publish({ start: form, price: ask("Price?"), end: ["output", {}] }, [
+          ["start", "price"],
+          ["price", "end"],
+        ]);
+        const approved = await publish({ first: form, ok: approval("Good?") }, [["first", "ok"]]);
+        const written = await publish({ begin: form, write: model("Write") }, [["begin", "write"]]);
+        return [
+          {
+            form,
+            cost: ["orchestration", priced],
+            sure: ["orchestration", approved],
+            order: ask("Order"),
+            text: ["orchestration", written],
+            post: ask("Post"),
+            each: loop(["Oslo"]),
+            draft: within("each", model("Draft")),
+            check: within("each", ["orchestration", approved]),
+            print: ask("Print"),
+          },
+          [
+            ["form", "cost"],
+            ["cost", "sure"],
+            ["sure", "order"],
+            ["form", "text"],
+            ["text", "post"],
+            ["form", "each"],
+            ["draft", "check"],
+            ["each", "print"],
+          ],
+        ];
+      },
+      answers: { "Price?": "200", Write: letter, Draft: letter },
+      values: { input: "3 chairs", files: ["offer.txt"] },
+      files: { Order: ["offer.txt"], Post: [""], Print: [""] },
+      says: { Order: /200[^]*3 chairs/, Post: /Dear Ann/, Print: /Dear Ann/ },
+      hides: { Post: /3 chairs/, Print: /3 chairs/ },
+    },
   "whoever approves or pays an amount sees whose it is": {
     flow: ({ model, approval, agent }) => [
       {

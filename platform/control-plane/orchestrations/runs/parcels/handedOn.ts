@@ -139,11 +139,12 @@ function madeWithin(
   situation: RunSituation,
   frame: Frame,
   node: GraphNode,
-  { outputs: { out: value }, inputs, gives = { files: {} } }: NodeState,
+  { outputs: { out: value }, inputs, gives: given = { files: {} } }: NodeState,
   came: readonly Parcel[],
 ): Parcel {
   const { plan, run } = situation;
   const { id: madeBy, componentKey } = node;
+  const { isWithoutModels, ...gives } = given;
   const { about = [], refusal, refused = [] } = gives;
   const told = refusal !== undefined && answerText(value) === refusal && refusedText(run, refusal);
   const parcel = { ...gives, ...(told && { text: told, shown: told, remarks: [] }), madeBy, value };
@@ -164,7 +165,8 @@ function madeWithin(
   }
   const items = isCall ? undefined : inputs["collection"];
   const around = Array.isArray(items) ? besideList(situation, frame, came, items) : came;
-  const used = usedBy(situation, madeBy, filesBehind(around), sourcesOf(situation, around));
+  const [files, sources] = [filesBehind(around), sourcesOf(situation, around)];
+  const used = isWithoutModels ? { files, about: sources } : usedBy(situation, madeBy, files, sources);
   return { ...parcel, files: packed([gives, used]).files, about: distinct([...own, ...used.about]) };
 }
 
