@@ -2,7 +2,7 @@ import { isFilledText, isRecord, recordsIn, type ValueRecord } from "../validati
 import { isMissingValue, namesValues } from "./configuration.ts";
 import type { GraphNode, OrchestrationGraph } from "./graph.ts";
 import { graphStructure } from "./graphStructure.ts";
-import { ANSWERING, isApproval } from "./stepRoles.ts";
+import { ANSWERING, isApproval, isDecidedBy } from "./stepRoles.ts";
 
 /** Where a step says what it goes on with. Whoever reads gets all that led there if nothing is named, a program one thing. */
 const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
@@ -24,12 +24,10 @@ const isModels = ({ componentKey }: GraphNode) =>
  */
 export function getsAnswersAlone(graph: OrchestrationGraph, node: GraphNode, settings: ValueRecord): boolean {
   if (node.componentKey !== "native.member" || isApproval({ config: settings })) return false;
-  const { byId, bodyOf, outgoing, upstreamOf } = graphStructure(graph);
-  const decides = (id: string) =>
-    outgoing.get(id)?.some((edge) => byId.get(edge.targetNodeId)?.componentKey === "native.condition");
+  const { byId, bodyOf, upstreamOf } = graphStructure(graph);
   return [...upstreamOf(node)].some((id) => {
     const source = byId.get(id);
-    return source && !decides(id) && [source, ...bodyOf(source)].some(isModels);
+    return source && [source, ...bodyOf(source)].some(isModels) && !isDecidedBy(graph, id);
   });
 }
 

@@ -313,13 +313,16 @@ const stories: Readonly<Record<string, Story>> = {
   },
   "a colleague posts what a model has written without reading the form, and has it where the model has only sorted it":
     {
-      flow: ({ model, ask }) => [
+      flow: ({ model, agent, ask }) => [
         {
           form,
           write: model("Announce"),
           post: ask("Post"),
           send: unreachable,
           tell: ask("Tell"),
+          plan: agent("Plan"),
+          done: when(`${ref("plan", "status")} == "SUCCEEDED"`),
+          hang: ask("Hang up"),
           sort: model("Urgent?"),
           way: when(`${ref("sort", "text")} == "Yes"`),
           call: ask("Call"),
@@ -332,6 +335,9 @@ const stories: Readonly<Record<string, Story>> = {
           ["write", "post"],
           ["write", "send"],
           ["send.error", "tell"],
+          ["form", "plan"],
+          ["plan", "done"],
+          ["done.true", "hang"],
           ["form", "sort"],
           ["sort", "way"],
           ["way.true", "call"],
@@ -339,11 +345,11 @@ const stories: Readonly<Record<string, Story>> = {
           ["each", "print"],
         ],
       ],
-      answers: { Announce: letter, "Urgent?": "Yes", Invite: letter },
+      answers: { Announce: letter, Plan: letter, "Urgent?": "Yes", Invite: letter },
       values: { input: "She gets 4,711", files: ["salaries.txt"] },
-      files: { Post: [""], Tell: [""], Call: ["salaries.txt"], Print: [""] },
+      files: { Post: [""], Tell: [""], "Hang up": [""], Call: ["salaries.txt"], Print: [""] },
       says: { Post: /Dear Ann/, Call: /Yes[^]*4,711/, Print: /Dear Ann[^]*Rome/ },
-      hides: { Post: /4,711/, Tell: /4,711/, Print: /4,711/ },
+      hides: { Post: /4,711/, Tell: /4,711/, "Hang up": /4,711/, Print: /4,711/ },
     },
   "what a condition leaves out isn't among a loop's results": {
     flow: ({ model, agent }) => [

@@ -1,6 +1,7 @@
 import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
+import { isDecidedBy } from "@corvane/client-sdk/orchestrations/stepRoles.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { labelledText } from "@corvane/client-sdk/text/textBetween.ts";
 import { isFilledText, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -35,7 +36,6 @@ import { besideList, filesIn, frameWith, started } from "./started.ts";
 import {
   ENTRIES,
   GIVING,
-  isDecidedBy,
   isEndedBy,
   isJudged,
   isMadeOtherwise,
@@ -79,7 +79,7 @@ function usedBy(
   files: Files,
   about: readonly Parcel[],
 ): Required<Pick<Belongings, "files" | "about">> {
-  if (!isModelsWithin(plan, id) || isDecidedBy(plan, id)) return { files, about };
+  if (!isModelsWithin(plan, id) || isDecidedBy(plan.graph, id)) return { files, about };
   const written = about.filter(({ madeBy }) => isWrittenWithin(plan, madeBy));
   const needs = Object.entries(files).map(([file, need]) => {
     const isRead = need !== BEHIND || written.some((each) => each.files[file] === OWN);

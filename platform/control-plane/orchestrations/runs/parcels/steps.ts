@@ -1,6 +1,5 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
-import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isString, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { ANSWERING, DECIDING, isApproval } from "../component.ts";
 import { isNothing } from "../components/instructions.ts";
@@ -58,17 +57,6 @@ const isWritten = ({ byId }: RunPlan, id: string): boolean =>
 
 /** Whether a model, an agent or another flow answers there, and no person. */
 export const isModels = (plan: RunPlan, id: string): boolean => isWritten(plan, id) && !isPersons(plan, id);
-
-/** Whether a condition chooses the way by what the step says. */
-export const isDecidedBy = (plan: RunPlan, id: string): boolean =>
-  plan.graph.nodes.some((node) => {
-    if (node.componentKey !== "native.condition") return false;
-    const named = collectUpstreamReferences(plan.settingsOf(node)).map(({ sourceNodeId }) => sourceNodeId);
-    const isBehind = plan.graph.edges.some(
-      (edge) => edge.sourceNodeId === id && edge.targetNodeId === node.id,
-    );
-    return named.length > 0 ? named.includes(id) : isBehind;
-  });
 
 /** Also by the steps of a loop, which write one section after the other, say. */
 const isWithin = (plan: RunPlan, id: string, isMeant: typeof isWritten): boolean => {
