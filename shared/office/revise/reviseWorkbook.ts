@@ -375,7 +375,7 @@ export function reviseWorkbook(
     else if (cells.length === 0 && !(widths ?? merges ?? filter)) continue;
     const { part } = sheet;
     const rows = new SheetRows(parts.read(part));
-    const sorted = new Set(moves?.flatMap(([from, to]) => (from === to ? [] : [to])));
+    const sorted = new Set(moves?.flatMap(([from, to]) => (from === to ? [] : [from, to])));
     const given = cells.flatMap((cell) => {
       const position = parseCellReference(cell.name);
       if (!position) return [];

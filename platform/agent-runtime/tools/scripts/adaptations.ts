@@ -217,8 +217,8 @@ export const ADAPTATIONS = {
     // Sorted or shortened, a list still has its headings.
     const hasHeadings = (sheet, cells) => {
       const [first = ""] = cells.keys();
-      const row = first.replace(/\D/g, "");
-      return [...cells].every(([at, { v }]) => at.replace(/\D/g, "") !== row || sheet[at]?.v === v);
+      const rows = [placeOf(first)[1], headingRowOf(cells)];
+      return [...cells].every(([at, { v, f }]) => f !== undefined || !rows.includes(placeOf(at)[1]) || sheet[at]?.v === v);
     };
     const placeOf = (at) => [at.replace(/\d/g, ""), Number(at.replace(/\D/g, ""))];
     // Many delete a row by moving up those below it, and have the sheet end above the last one, which still stands there.
@@ -227,6 +227,7 @@ export const ADAPTATIONS = {
       const { e: end } = utils.decode_range(sheet["!ref"]);
       return Object.fromEntries(Object.entries(sheet).filter(([at]) => at[0] === "!" || (placeOf(at)[1] <= end.r + 1 && utils.decode_col(placeOf(at)[0]) <= end.c)));
     };
+    const lastRowOf = (cells) => Array.from(cells, ([at, cell]) => (valueOf(cell) ?? "") === "" && !cell.f ? 0 : placeOf(at)[1]).reduce((one, other) => Math.max(one, other), 0);
     const rowsOf = (cells) => {
       const rows = [];
       for (const [at, cell] of cells) {
@@ -236,9 +237,10 @@ export const ADAPTATIONS = {
       }
       return Array.from(rows, (row = []) => row.sort());
     };
-    // A title stands by itself.
+    // A title stands by itself, and a total above a list beside its sum.
     const headingRowOf = (cells) => {
-      const rows = Array.from(cells.keys(), (at) => placeOf(at)[1]);
+      const texts = [...cells].filter(([, { v, f }]) => typeof v === "string" && v !== "" && f === undefined);
+      const rows = Array.from(texts, ([at]) => placeOf(at)[1]);
       return rows.find((row, at) => row === rows[at + 1]) ?? rows[0];
     };
     // The columns in which a script has given no row another value.
@@ -267,6 +269,33 @@ export const ADAPTATIONS = {
         return place ? [[row, place]] : [];
       });
     };
+    // Whether a script has added up a column as its total's formula does.
+    const isSumAbove = (sheet, at, formula, headingRow) => {
+      const [column, last] = placeOf(at);
+      if (typeof sheet[at]?.v !== "number" || !/^SUM\([A-Z$]+\d+:[A-Z$]+\d+\)$/.test(formula)) return false;
+      let sum = 0;
+      for (let row = headingRow + 1; row < last; row++) if (typeof sheet[column + row]?.v === "number") sum += sheet[column + row].v;
+      return Math.abs(sum - sheet[at].v) < 1e-6;
+    };
+    // Whether what stands below a list's last row belongs to it. Sums elsewhere would count a total twice.
+    const isOfList = (before, cells, headingRow, last) => {
+      const rowsIn = (given) => Map.groupBy(given, ([at, cell]) => (cell?.v === undefined || cell.v === "" ? 0 : placeOf(at)[1]));
+      const [old, now] = [before, cells].map((given) => new Map([...rowsIn(given)].map(([row, own]) => [row, new Map(own.map(([at, cell]) => [placeOf(at)[0], cell]))])));
+      const listed = [...old].filter(([row]) => row > headingRow && row <= last).map(([, own]) => own);
+      if (listed.length < 2) return false;
+      const isSum = ({ f = "" } = {}) => f.includes(":") && !/\$\d+:|,/.test(f);
+      if ([...old.get(last) ?? []].some(([column, cell]) => isSum(cell) && !isSum(old.get(last - 1)?.get(column)))) return false;
+      const needed = [...listed[0].keys()].filter((column) => listed.every((own) => own.has(column) && own.get(column).f === undefined));
+      const sums = new Map(), length = Math.max(...now.keys());
+      for (let row = headingRow + 1; row <= length; row++)
+        for (const [column, cell] of now.get(row) ?? []) {
+          const value = valueOf(cell), sum = sums.get(column) ?? 0;
+          if (row > last && (isSum(cell) || (typeof value === "number" && value !== 0 && isAlike(value, sum)))) return false;
+          if (typeof value === "number") sums.set(column, sum + value);
+        }
+      for (let row = last + 1; row <= length; row++) if (!needed.every((column) => now.get(row)?.has(column))) return false;
+      return needed.length > 0;
+    };
     // Each of them takes the time that all of the workbook's cells take.
     const MAX_CHANGED_CELLS = 200000;
     // The rows that a list has more or fewer than before, from its end on, as people would add or delete them.
@@ -287,8 +316,9 @@ export const ADAPTATIONS = {
       while (start < shorter && old[start] === rows[start]) start++;
       while (end < shorter - start && old.at(-1 - end) === rows.at(-1 - end)) end++;
       const count = rows.length - old.length;
+      if (end === 0 && count > 0) return isOfList(before, cells, headingRow, old.length - 1) ? [{ after: old.length - 1, count }] : [];
       // Directly below the headings, no sum would count them.
-      return count === 0 || (end === 0 && count > 0) ? [] : [{ after: Math.max(shorter - end - 1, count > 0 && end > 1 ? headingRow + 1 : 0), count }];
+      return count === 0 ? [] : [{ after: Math.max(shorter - end - 1, count > 0 && end > 1 ? headingRow + 1 : 0), count }];
     };
     const movedCells = (cells, { after, count }) =>
       new Map([...cells].flatMap(([at, cell]) => {
@@ -319,11 +349,13 @@ export const ADAPTATIONS = {
     // Also of one that is made of another's sheets, as for each department.
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
     const headingsIn = (cells) => {
-      const rows = Map.groupBy([...cells].filter(([at, cell]) => at[0] !== "!" && typeof cell?.v === "string"), ([at]) => placeOf(at)[1]);
+      const rows = Map.groupBy([...cells].filter(([at, cell]) => at[0] !== "!" && typeof cell?.v === "string" && cell.v !== ""), ([at]) => placeOf(at)[1]);
       // The library writes a list's headings last.
       const [, row = []] = [...rows].sort(([one], [other]) => one - other).find(([, texts]) => texts.length > 1) ?? [];
       return new Map(row.map(([at, { v }]) => [placeOf(at)[0], v]));
     };
+    // Lists that a script has written anew where they were.
+    const rewritten = new WeakSet();
     const followed = new WeakSet();
     // Where a script has deleted or moved a list's columns, other sheets go on counting what they counted.
     const followMoved = (book) => {
@@ -367,17 +399,19 @@ export const ADAPTATIONS = {
         settleGivenDays(sheet);
         nameTimes(sheet);
         const isShifted = sheet !== whole;
-        const isReplaced = old !== undefined && old.sheet !== whole;
+        const isReplaced = old !== undefined && (old.sheet !== whole || rewritten.has(whole));
         if (old && (isReplaced || isShifted ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
         const now = Object.entries(sheet).filter(([at, cell]) => at[0] !== "!" && cell);
         const cells = [], others = [], [nameColumn, names] = namesIn(old?.cells ?? []);
-        const rows = isReplaced || isShifted ? rowChangesOf(old.cells, now, nameColumn, size) : [];
+        const isLonger = old !== undefined && lastRowOf(now) > lastRowOf(old.cells);
+        const rows = isReplaced || isShifted || isLonger ? rowChangesOf(old.cells, now, nameColumn, size) : [];
         const known = rows.reduce(movedCells, old?.cells ?? new Map());
         // Rows may also be written over others.
         const changed = isReplaced ? [] : now.filter(([at, cell]) => !isAlike(valueOf(cell), known.get(at)?.v));
         const isRewritten = isReplaced || (old && changed.some(([at, { v }]) => placeOf(at)[0] === nameColumn && names.has(v)));
         const moves = isRewritten ? movesOf(...keysOf(known, now, nameColumn)) : [], isSorted = moves.some(([from, to]) => from !== to);
         const origins = new Map(isReplaced || isSorted ? moves.map(([from, to]) => [to, from]) : []);
+        const headingRow = old && headingRowOf(old.cells);
         const columns = new Set(changed.map(([at]) => placeOf(at)[0]));
         // The library writes nothing where a row has nothing, so that another one's word would stay there.
         const isLeft = (at, source) => {
@@ -392,7 +426,7 @@ export const ADAPTATIONS = {
           let value = valueOf(cell);
           if (typeof value === "number" && !Number.isFinite(value)) throw new Error(at + " of " + from + " would be " + value + ", which no cell can hold.");
           // What a formula has calculated for a row, and the script has left to it.
-          const isCalculated = cell.f === undefined && source?.f !== undefined && (isAlike(value, source.v) || (source.t === "e" && value === undefined));
+          const isCalculated = cell.f === undefined && source?.f !== undefined && (isAlike(value, source.v) || (source.t === "e" && value === undefined) || isSumAbove(sheet, at, source.f, headingRow));
           const isKept = isCalculated ? !isSorted : cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
           if (isFrom1904 && SSF.is_date(cell.z ?? "") && value >= 1462 + FIRST_DAY) value -= 1462;
           const change = {
@@ -478,7 +512,7 @@ export const ADAPTATIONS = {
         const own = Object.keys(row ?? {}).filter((key) => !/^\d+$/.test(key)).map((key) => places.get(key) ?? names.length);
         return own.every((place, at) => at === 0 || place >= own[at - 1]);
       };
-      if (!rows.every(isOrdered)) return settings;
+      if (!rows.every((row) => !row?.[LIST] || isOrdered(row))) return settings;
       const isOver = settings.skipHeader && settings.origin !== undefined;
       return { ...settings, header: names.filter((name) => isOver || keys.has(name) || !list.used.has(name)) };
     };
@@ -490,7 +524,22 @@ export const ADAPTATIONS = {
           if ((headings.get(v)?.t ?? "s") !== "s") sheet[at] = { ...headings.get(v) };
       return sheet;
     };
-    utils.sheet_add_json = (sheet, rows, settings) => sheet_add_json(sheet, rows, inOrder(rows, settings));
+    utils.sheet_add_json = (sheet, rows, settings) => {
+      const ordered = inOrder(rows, settings), old = sources.get(sheet) && sources.get(sheet).sheets.get(sources.get(sheet).name);
+      if (old && !settings?.skipHeader && settings?.origin !== -1) {
+        const written = sheet_add_json(null, rows, ordered), { s: start, e: end } = utils.decode_range(written["!ref"]);
+        const isSame = Object.keys(written).every((at) => at[0] === "!" || placeOf(at)[1] !== start.r + 1 || sheet[at]?.v === written[at].v);
+        // The library would leave a total's formula, or another row's word, in what a list writes over it.
+        const isLonger = end.r + 1 > lastRowOf(old.cells), isList = listOf(rows) !== undefined;
+        for (let r = isSame ? start.r + 1 : end.r + 1; r <= end.r; r++)
+          for (let c = start.c; c <= end.c; c++) {
+            const at = utils.encode_cell({ r, c });
+            if (isLonger || (isList && !written[at] && !sheet[at]?.f)) delete sheet[at];
+          }
+        if (isSame && isLonger) rewritten.add(sheet);
+      }
+      return sheet_add_json(sheet, rows, ordered);
+    };
     utils.sheet_to_json = (sheet, settings) => {
       const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : settleSums(sheet), settings);
       if (settings?.header === undefined && rows.length > 0) noteHeadings(sheet, rows, settings);

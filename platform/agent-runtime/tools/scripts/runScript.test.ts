@@ -442,6 +442,46 @@ test("a sum on another sheet counts on what a script has changed in a list", asy
   expect((await yearIn("fewer.xlsx"))[1]).toEqual({ formula: "Orders!C2", result: 200 });
 });
 
+test("all sums count the rows that a script adds to a list, wherever they stand, and none of them twice", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `for (const [name, place] of Object.entries({ first: 0, middle: 1, last: 3 })) {
+         const book = xlsx.readFile("orders.xlsx"), { Orders } = book.Sheets;
+         const rows = xlsx.utils.sheet_to_json(Orders, { range: 2 });
+         rows.splice(place, 0, { Customer: "Zoe", Pieces: 5, Price: 2, Worth: 10 });
+         xlsx.utils.sheet_add_json(Orders, rows, { origin: "A3" });
+         xlsx.writeFile(book, name + ".xlsx");
+       }`,
+      "orders.xlsx",
+    ),
+    "Done.",
+  ]);
+  const orders = new ExcelJS.Workbook();
+  const worth = (row: number, result: number) => ({ formula: `B${row}*C${row}`, result });
+  orders
+    .addWorksheet("Orders")
+    .addRows([
+      ["Total", "", "", { formula: "SUM(D4:D6)", result: 60 }],
+      [],
+      ["Customer", "Pieces", "Price", "Worth"],
+      ["Kim", 1, 10, worth(4, 10)],
+      ["Ann", 2, 10, worth(5, 20)],
+      ["Bo", 3, 10, worth(6, 30)],
+    ]);
+  orders.addWorksheet("Year").addRow([{ formula: "SUM(Orders!D4:D6)", result: 60 }]);
+  await orders.xlsx.writeFile(path.join(cwd, "orders.xlsx"));
+  await prompt("Go", { approval: "never" });
+  for (const name of ["first", "middle", "last"]) {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, `${name}.xlsx`));
+    expect(book.getWorksheet("Orders")?.getCell("D1").value).toEqual({ formula: "SUM(D4:D7)", result: 70 });
+    expect(book.getWorksheet("Year")?.getCell("A1").value).toEqual({
+      formula: "SUM(Orders!D4:D7)",
+      result: 70,
+    });
+  }
+});
+
 test("rows that a script writes back stand below their headings, also where cells are empty and years head the columns", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(

@@ -19,8 +19,9 @@ const TOKEN = new RegExp(
     String.raw`\s*(?:"(?<text>(?:[^"]|"")*)"`,
     String.raw`(?:(?:'(?<quoted>(?:[^']|'')+)'|(?<sheet>[\p{L}_][\p{L}\p{N}_.]*))!)?` +
       String.raw`(?<cells>${COLUMN}\$?\d+(?::${COLUMN}\$?\d+)?|${COLUMN}:${COLUMN})(?![\w(!.])`,
+    // LibreOffice writes "FALSE()".
+    String.raw`(?<truth>TRUE|FALSE)(?:\(\s*\)|\b(?![.(]))`,
     String.raw`(?<call>[A-Z][A-Z\d.]*)\(`,
-    String.raw`(?<truth>TRUE|FALSE)\b`,
     String.raw`(?<name>[\p{L}_\\][\p{L}\p{N}_.]*(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?)(?![\p{L}\p{N}_.(![])`,
     String.raw`(?<number>(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)`,
     String.raw`(?<sign><>|<=|>=|[-+*/^%(),&=<>]))\s*`,
