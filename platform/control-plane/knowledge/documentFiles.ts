@@ -3,10 +3,12 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import type { Readers } from "../audiences/services.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { fragment } from "../storage/fragments.ts";
+import { besides, readEditions } from "./editions.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { revisionFile } from "./revisions.ts";
 import { importSources, receiveSource } from "./uploads.ts";
-import { requireKnown } from "./workers.ts";
+import { knownTo, requireKnown } from "./workers.ts";
 
 /** The file of the version that all readers see. It is reached through its document only: give nobody its id. */
 export function requireDocumentFile(
@@ -18,6 +20,19 @@ export function requireDocumentFile(
   const document = requireKnown(plane, reader, "", documentId, readers);
   const published = readers === "member" ? undefined : (document.publishedRevision ?? undefined);
   return revisionFile(plane, document, requireReadableRevision(plane, reader, document, published));
+}
+
+/** Whether its file was added again since, as another document. */
+export async function hasNewerDocument(
+  plane: ControlPlane,
+  reader: WorkspaceCaller,
+  documentId: string,
+  readers: Readers,
+): Promise<boolean> {
+  const document = requireKnown(plane, reader, "", documentId, readers);
+  const filter = fragment`${knownTo(plane, reader, "", readers)} AND ${besides([document])}`;
+  const editions = await readEditions(plane, reader, [document.title], filter);
+  return editions.size > 0 && [...editions.keys()].at(-1) !== document.id;
 }
 
 /** Adds a copy of a stored file as if the member had uploaded it, and submits it. */

@@ -94,7 +94,7 @@ export async function listDocuments(
     plane,
     reader,
     joinFragments(conditions, " AND "),
-    fragment`${key} ${direction}, position ${direction}`,
+    fragment`${key} ${direction}, position DESC`,
     request,
   );
   return { ...found, items: found.items.map(documentView(plane, reader)) };

@@ -5,6 +5,16 @@ import { fragment } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
 import type { DocumentFilter } from "./documentList.ts";
+import type { StoredDocument } from "./store.ts";
+
+/** The documents with these, and files that were added again since, under their names and to their folders. */
+export function besides(documents: readonly Pick<StoredDocument, "libraryId" | "folderId" | "fileName">[]) {
+  const places = documents.map(
+    ({ libraryId, folderId, fileName }) => `${libraryId}/${folderId ?? ""}/${fileName}`,
+  );
+  return fragment`${field("libraryId")} || '/' || ifnull(${field("folderId")}, '') || '/' || ${field("fileName")}
+    IN (SELECT value FROM json_each(${JSON.stringify(places)}))`;
+}
 
 /** Which edition each document with one of these titles is, where several that may be found have it. */
 export async function readEditions(

@@ -190,7 +190,7 @@ export const employeeLibraries = controlPlaneModule({
         const within = text === "" && libraryId && !folderId ? "none" : folderId;
         const filter = fragment`${filtersOf(plane, caller, { libraryId, folderId: within })}
           AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND holds_words(${field("title")}, ${text})`;
-        const order = fragment`without_accents(lower(${field("title")})), position`;
+        const order = fragment`without_accents(lower(${field("title")})), position DESC`;
         const found = await readDocuments(plane, caller, filter, order, request);
         const items = found.items.map(({ id: documentId, title: name }) => ({ id: documentId, name }));
         return entries({ ...found, items }, known(caller, id, "document"));

@@ -613,6 +613,22 @@ test("an employee knows what it is linked to, and each member sees the links to 
     (await owner.api.retrieveKnowledgeEvidence(workerId, request)).items.map(({ title }) => title).toSorted();
   await vi.waitFor(async () => expect(await answered()).toEqual(["Terms", "Trips"]));
 
+  // A changed file is another document. The employee has only the first one, and hears that.
+  await ready(owner, await add(owner, legal.id, "Terms.md", "Flights are booked by whoever flies."));
+  const found = await owner.api.retrieveKnowledgeEvidence(workerId, request);
+  const read = await owner.api.readKnowledgeEvidence(workerId, {
+    documentId: document,
+    page: 1,
+    pageSize: 1,
+  });
+  expect(found.items.map(({ title, edition = "" }) => [title, /not the latest of 2/.test(edition)])).toEqual(
+    expect.arrayContaining([
+      ["Terms", true],
+      ["Trips", false],
+    ]),
+  );
+  expect(read.items[0]?.edition).toContain("not the latest of 2");
+
   const member = addMember("MEMBER");
   expect(await linked(member.accessToken)).toEqual(["folder Travel", "document Terms"]);
   await expect(link({ libraryIds: [legal.id] }, member.accessToken)).rejects.toThrow();

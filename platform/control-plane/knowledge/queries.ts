@@ -6,7 +6,7 @@ import { listLibraries } from "./libraries.ts";
 import { pageOfPassages } from "./passages.ts";
 import { referenceOf, retrieveEvidence, searchDocuments, unsearchedDocuments } from "./search.ts";
 import { libraries } from "./store.ts";
-import { knownTo, librariesKnownTo, requireKnown } from "./workers.ts";
+import { comparedTo, knownTo, librariesKnownTo, requireKnown } from "./workers.ts";
 
 /** What agents ask, for a member alone or where everybody reads the answers. */
 export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
@@ -21,7 +21,8 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
     const known = knownTo(plane, caller, workerId, readers, libraryIds);
     const { items, ...rest } = await searchDocuments(plane, caller, { query, page, pageSize }, known);
     const titles = items.map(({ document }) => document.title);
-    const editions = await readEditions(plane, caller, titles, known);
+    const compared = comparedTo(plane, caller, workerId, readers, libraryIds);
+    const editions = await readEditions(plane, caller, titles, compared);
     const found = {
       ...rest,
       items: items.map((hit) => ({ ...hit, edition: editions.get(hit.document.id) })),
@@ -37,7 +38,8 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
     { query, libraryIds, ...paging }: KnowledgeQueryRequest,
   ) {
     const known = knownTo(plane, caller, workerId, readers, libraryIds);
-    const found = await retrieveEvidence(plane, caller, query, paging, known);
+    const compared = comparedTo(plane, caller, workerId, readers, libraryIds);
+    const found = await retrieveEvidence(plane, caller, query, paging, known, compared);
     return { ...found, unsearched: await unsearchedDocuments(plane, caller, known) };
   },
 
@@ -47,8 +49,8 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
     { documentId, page, pageSize }: KnowledgeReadRequest,
   ) {
     const document = requireKnown(plane, caller, workerId, documentId, readers);
-    const known = knownTo(plane, caller, workerId, readers);
-    const editions = await readEditions(plane, caller, [document.title], known);
+    const compared = comparedTo(plane, caller, workerId, readers);
+    const editions = await readEditions(plane, caller, [document.title], compared);
     const revision = document.publishedRevision ?? document.revision;
     const passages = pageOfPassages(plane, document, revision, page, pageSize);
     return {

@@ -159,7 +159,8 @@ export async function searchDocuments(
     updated: fragment`${field("updatedAt")} DESC`,
     title: fragment`without_accents(lower(${field("title")}))`,
   }[sort];
-  const slice = { order: fragment`${order}, position`, offset: (page - 1) * pageSize, limit: pageSize };
+  // Of two with one title, the newer one is mostly meant.
+  const slice = { order: fragment`${order}, position DESC`, offset: (page - 1) * pageSize, limit: pageSize };
   const asked = Math.ceil(Math.min(1, Number(request.minScore) || 0) * terms.length);
 
   const find = async () => {
@@ -306,6 +307,7 @@ export async function retrieveEvidence(
   query: string,
   { page, pageSize }: { readonly page: number; readonly pageSize: number },
   filter: DocumentFilter = ANY,
+  editionsAmong = filter,
 ): Promise<KnowledgePage<KnowledgeEvidence>> {
   const condition = isSearched(plane, reader, filter);
   const found = await Promise.all(askedParts(query).map((terms) => rankPassages(plane, terms, condition)));
@@ -316,7 +318,7 @@ export async function retrieveEvidence(
     .slice((page - 1) * pageSize, page * pageSize)
     .map((each) => ({ ...each, document: toDocument(each.row) }));
   const titles = shown.map(({ document }) => document.title);
-  const editions = await readEditions(plane, reader, titles, filter);
+  const editions = await readEditions(plane, reader, titles, editionsAmong);
   const items = shown.flatMap(({ row, document: { id, title, libraryId }, passage, score }) => {
     if (!passage) return [];
     const revision = row["revision"] as number;

@@ -5,6 +5,7 @@ import type { Readers } from "../audiences/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { field, type WorkspaceScope } from "../storage/records.ts";
+import { besides } from "./editions.ts";
 import { foldersOf, withSubfolders } from "./folders.ts";
 import { libraryRights, requireDocument } from "./access.ts";
 import {
@@ -105,6 +106,21 @@ export function knownTo(
   const withinFolders = [...known("folder").flatMap(below), ...learned];
   return fragment`${asked} AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND (
     ${isOneOf("libraryId", known("library"))} OR ${isOneOf("folderId", withinFolders)} OR ${isOneOf("id", known("document"))})`;
+}
+
+/**
+ * With what the employee's documents are compared, to say which of a title is the latest. One that was given to it alone may
+ * have been added again since, which its list doesn't follow.
+ */
+export function comparedTo(...query: Parameters<typeof knownTo>): Fragment {
+  const [plane, member, workerId, readers, libraryIds] = query;
+  const known = knownTo(...query);
+  const employeeId = employeeOf(plane, member, workerId);
+  const ids = employeeId === undefined ? [] : knowledgeOfEmployee(plane, member, employeeId, "document");
+  if (ids.length === 0) return known;
+  const given = documents.list(plane, member, { filter: isOneOf("id", ids) });
+  const open = knownTo(plane, member, "", readers, libraryIds);
+  return fragment`((${known}) OR (${open} AND ${besides(given)}))`;
 }
 
 /** All when there is no employee, and nobody else reads the answer. */

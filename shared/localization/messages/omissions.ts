@@ -40,6 +40,12 @@ export const omissionMessages = defineMessages({
     "長い文書は冒頭だけを読み取りました。続きがあります。",
     "긴 문서는 앞부분만 읽었습니다. 내용이 더 있습니다.",
   ],
+  "omission.DOCUMENT_OLD": [
+    "流程读取的文档所在文件夹中已有同名的较新文档。如需使用，请在步骤中重新选择。",
+    "The flow has read a document though its folder has a newer one with the same name. If that replaces it, choose it in the step.",
+    "フローが読み取った文書のフォルダーに、同名の新しい文書があります。差し替える場合は、ステップで選び直してください。",
+    "플로가 읽은 문서의 폴더에 같은 이름의 더 새로운 문서가 있습니다. 그 문서로 바꾸려면 단계에서 다시 선택하세요.",
+  ],
   "omission.DRAFT_KEPT": [
     "知识库没有可用的审核人，文档只保存为草稿，其他人看不到。",
     "Nobody can review documents for the library, so they were kept as drafts, which others don't see.",

@@ -198,6 +198,23 @@ test("a document that nobody can review is kept as a draft, and the run says so"
   expect((await flows.view(id)).run.omissions).toMatchObject([{ reason: "DRAFT_KEPT" }]);
 });
 
+test("a flow that reads a document says so once its file was added again", async () => {
+  const { plane, api, knowledgeBaseId: libraryId, documentId, flows } = await setUp();
+  const steps = { begin: ["start"], copy: ["file", { source: documentId, mode: "text" }] } as const;
+  const flow = await flows.draw(graphOf(steps, [["begin", "copy"]]));
+  const lacking = async () => {
+    const { id } = await flows.start(flow);
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    return (await flows.view(id)).run.omissions?.map(({ reason }) => reason) ?? [];
+  };
+  const add = (title: string) =>
+    api.createKnowledgeDocument({ libraryId, folderId: null, title, text: "Ten metres", format: "md" });
+  await add("Neap tides");
+  expect(await lacking()).toEqual([]);
+  await add("Tides");
+  expect(await lacking()).toEqual(["DOCUMENT_OLD"]);
+});
+
 test.each([
   ["a colleague who brings none", "ask", "files", "FAILED", ["Tides"]],
   ["a field that a task leaves empty", "form", "fields.manual", "COMPLETED", ["notes", "Tides"]],

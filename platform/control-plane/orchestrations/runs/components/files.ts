@@ -24,7 +24,7 @@ import { changesAmong } from "../../../executions/latestFiles.ts";
 import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../../../executions/services.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, mayReadFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
-import { requireDocumentFile } from "../../../knowledge/services.ts";
+import { hasNewerDocument, requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
 import { beginningOf } from "../readers.ts";
@@ -433,16 +433,23 @@ export const file: CallComponent = {
   kind: "call",
   async run(context, signal) {
     const { sourceType, source, mode } = context.config;
+    const ids = sourceType === "remote" ? [] : fileIdsIn(source);
     const files =
       sourceType === "remote"
         ? [await fetchFile(context, context.textFor("models", source), signal)]
-        : await Promise.all(fileIdsIn(source).map((id) => chosenFile(context, id)));
+        : await Promise.all(ids.map((id) => chosenFile(context, id)));
     if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
     const presented = files.map(presentFile);
     const [only, ...others] = presented;
     const out =
       mode === "file" ? (others.length > 0 ? presented : only) : await textOf(context, files, signal);
-    return { outputs: { out, files: presented }, omissions: [] };
+    const { plane } = context;
+    const documentIds = ids.filter((id) => !findFile(plane, id));
+    const areOld = await Promise.all(
+      documentIds.map((id) => hasNewerDocument(plane, context.caller(), id, readersOf(context))),
+    );
+    const omissions = areOld.includes(true) ? [{ reason: "DOCUMENT_OLD" } as const] : [];
+    return { outputs: { out, files: presented }, omissions };
   },
 };
 
