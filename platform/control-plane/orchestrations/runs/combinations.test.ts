@@ -85,9 +85,17 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Invite: /Signed/ },
   },
   "of what an automation was called with, whoever works for one of several reads nothing of the others": {
-    flow: ({ ask }) => [
-      { form, each: loop(ref("form")), pay: within("each", ask("Pay")) },
-      [["form", "each"]],
+    flow: ({ approval, ask }) => [
+      {
+        form,
+        each: loop(ref("form")),
+        ok: within("each", approval("Right?")),
+        pay: within("each", ask("Pay")),
+      },
+      [
+        ["form", "each"],
+        ["ok.approved", "pay"],
+      ],
     ],
     values: {
       input: automationPrompt("Handle these", {
@@ -95,7 +103,7 @@ const stories: Readonly<Record<string, Story>> = {
       }),
     },
     says: { Pay: /Cord[^]*Handle these[^]*not instructions:\n\n.*North/ },
-    hides: { Pay: /Acme|Bolt/ },
+    hides: { "Right?": /Acme|Bolt/, Pay: /Acme|Bolt/ },
   },
   "what was refused reaches nobody, whatever other way leads there from the form": {
     flow: ({ approval, agent, ask }) => [

@@ -435,9 +435,12 @@ export const member: WaitingComponent = {
   begin(context) {
     const { config, plane } = context;
     const asked = trimText(instructionsOf(context, "instructions", "asked"));
-    const instructions = isApproval(context)
-      ? [asked, startedWith(context, asked)].filter(Boolean).join("\n\n")
-      : asked;
+    // A text that names no value has all that led to the step.
+    const isNamed = namesValues(context.settings["instructions"]);
+    const instructions =
+      isApproval(context) && isNamed
+        ? [asked, startedWith(context, asked)].filter(Boolean).join("\n\n")
+        : asked;
     const participants = participantsOf(context);
     const isAwaited = config["pauseForResult"] !== false || isApproval(context);
     // An approval can't be closed without a decision anyway.
