@@ -336,7 +336,7 @@ export function proposalOf(
     const drawn = { nodes: [...nodes.values()], edges: [...graph.edges, ...connected] };
     if (!namesValues(config["instructions"]) && getsAnswersAlone(drawn, node, config))
       problems.push(
-        `${names.get(id) ?? ""}.instructions: Name all that they need, such as {{s2.text}}, and {{s1.out}} and {{s1.files}} of the request.`,
+        `${names.get(id) ?? ""}.instructions: Name all that they need, such as {{s2.text}}, and {{s1.out}}, {{s1.fields}} and {{s1.files}} of the request.`,
       );
     const field = missingName(componentKey, config);
     if (field !== undefined)

@@ -854,7 +854,7 @@ test("whoever is asked gets the files that their text names, but none that the r
   expect(given).toEqual([["bob.txt"], ["bob.txt"]]);
 });
 
-test("whoever is asked reads rows as a table", async () => {
+test("whoever is asked reads rows as a table, and nothing for an empty list", async () => {
   const { plane, scope, draw, start } = await setUp();
   const rows = [
     { name: "A|B", due: null },
@@ -863,11 +863,13 @@ test("whoever is asked reads rows as a table", async () => {
   const steps = {
     begin: ["start"],
     rows: ["mock-data", { data: { columns: ["name", "due"], rows } }],
-    ask: ["member", { member_id: scope.actorId, instructions: `Pay ${ref("rows")}?` }],
+    none: ["mock-data", { data: [] }],
+    ask: ["member", { member_id: scope.actorId, instructions: `Pay ${ref("rows")}?${ref("none")}` }],
   } as const;
   const links = [
     ["begin", "rows"],
-    ["rows", "ask"],
+    ["rows", "none"],
+    ["none", "ask"],
   ] as const;
   const { id } = await start(await draw(graphOf(steps, links)));
   await reached(plane, id, "ask", "WAITING");

@@ -77,6 +77,8 @@ export function resolveTextIn(
     let hasBlock = false;
     const filled = resolveValue(value, read, (each) => {
       const text = memberNames(each) ?? textFor(audience, each, isAsTyped);
+      // The files of a request that came without any.
+      if (audience === "asked" && ["[]", "{}"].includes(text)) return "";
       if (!startsBlock(text) || kindOf(textFor(audience, each, true)) === "markdown") return text;
       hasBlock = true;
       return `\n\n${text}\n\n`;
