@@ -191,6 +191,7 @@ test("a worker knows what its member has read of a stopped answer, and why there
       : []),
   ];
   const steps = [...call("write", "completed"), ...call("write", "failed"), ...call("call")];
+  for (let count = 0; count < 30; count += 1) steps.push(...call("mail", "completed"));
   await report(stopped, 1, { messages: [...steps, { kind: "TEXT", content: "Alpha and Beta" }] });
   await api.cancelConversationStreamV1(stopped.attemptId);
   expect((await texts()).at(-1)).toEqual(["ASSISTANT", "Alpha and Beta", "CANCELLED"]);
@@ -198,8 +199,9 @@ test("a worker knows what its member has read of a stopped answer, and why there
   const blocked = await run();
   expect(blocked.prompt).toMatch(/"from":"you",.*"text":"Alpha and Beta\\n.*\(The member has stopped/);
   expect(blocked.prompt).toContain(
-    String.raw`by then:\nwrite {\"to\":\"completed\"}\ncall {\"to\":\"undefined\"} (perhaps not finished)\n`,
+    String.raw`is left of them):\nwrite {\"to\":\"completed\"}\ncall {\"to\":\"undefined\"} (perhaps not finished)\n`,
   );
+  expect(blocked.prompt.match(/mail {/g)).toHaveLength(30);
   const detail = "At the price of May or June?";
   await report(blocked, 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
   await send("The latter");

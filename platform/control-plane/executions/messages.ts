@@ -7,6 +7,7 @@ import {
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
 import { toolResultsByCall } from "@corvane/client-sdk/executions/timeline.ts";
+import { firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, Principal } from "../module.ts";
@@ -14,7 +15,8 @@ import { mayReadApproval, observedMessage } from "./observers.ts";
 import { isoTime, save, type Execution } from "./store.ts";
 
 const PAGE_SIZE = 500;
-const MAX_TOLD_STEPS = 20;
+/** In characters, of all steps and of what each was given. */
+const MAX_TOLD_STEPS = 20_000;
 const MAX_TOLD_INPUT = 300;
 /** Larger batches don't travel in an event. */
 const MAX_EVENT_CONTENT_LENGTH = 16_000;
@@ -71,7 +73,10 @@ export const toolResults = ({ sql }: ControlPlane, attemptId: string): string[] 
   sql.all`SELECT content FROM execution_messages WHERE attempt_id = ${attemptId} AND kind = 'TOOL_RESULT'
     ORDER BY seq DESC LIMIT ${PAGE_SIZE}`.map(({ content }) => content as string);
 
-/** The latest steps that were taken, as lines for whoever goes on where no answer tells of them. */
+/**
+ * The latest steps that were taken, as lines for whoever goes on where no answer tells of them. Files that were made then
+ * have stayed in the execution's own folder, and would else pass for delivered.
+ */
 export function stepsTaken({ sql }: ControlPlane, attemptId: string): string[] {
   const messages = sql.all`SELECT seq, kind, tool, occurred_at AS occurredAt, CASE
       WHEN kind = 'TOOL_CALL' THEN substr(content, 1, ${MAX_TOLD_INPUT + 1})
@@ -79,15 +84,19 @@ export function stepsTaken({ sql }: ControlPlane, attemptId: string): string[] {
     FROM execution_messages WHERE attempt_id = ${attemptId} AND tool <> ${FILE_DELIVERY}
       AND kind IN ('TOOL_CALL', 'TOOL_RESULT') ORDER BY seq` as unknown as ExecutionMessage[];
   const results = toolResultsByCall(messages);
-  const steps = messages
-    .flatMap(({ seq, kind, tool, content }) => {
-      const result = results.get(seq);
-      if (kind !== "TOOL_CALL" || result?.content === "failed") return [];
-      const step = `${tool} ${previewText(content, MAX_TOLD_INPUT)}`;
-      return result ? step : `${step} (perhaps not finished)`;
-    })
-    .slice(-MAX_TOLD_STEPS);
-  return steps.length > 0 ? ["Steps that were already taken by then:", ...steps] : [];
+  const steps = messages.flatMap(({ seq, kind, tool, content }) => {
+    const result = results.get(seq);
+    if (kind !== "TOOL_CALL" || result?.content === "failed") return [];
+    const step = `${tool} ${previewText(content, MAX_TOLD_INPUT)}`;
+    return result ? step : `${step} (perhaps not finished)`;
+  });
+  if (steps.length === 0) return [];
+  const latest = steps.slice(firstWithRoom(steps, MAX_TOLD_STEPS));
+  return [
+    "Steps that were already taken by then (in your folder, only what you find there now is left of them):",
+    ...latest,
+    ...(latest.length < steps.length ? [`(The latest ${latest.length} of ${steps.length} steps.)`] : []),
+  ];
 }
 
 /** Where the execution made each file that it has delivered, or an earlier one did if it only changed it, by their names. */
