@@ -844,6 +844,22 @@ test("“Cancel it” ends only what it quotes", async () => {
   expect(cancelled.map(({ sourceMessageId }) => sourceMessageId)).toEqual([reminder?.id]);
 });
 
+test("where a coordinator answers whatever names nobody, “不用了” may be for a colleague, and “Stop!” ends the work", async () => {
+  const { ada, workspaceId, roomId, agentId, list, say } = await start();
+  const coordinator = { id: agentId, type: "AGENT" } as const;
+  const rules = { description: "", visibility: "PRIVATE", invocationPolicy: "ACTIVE_RESPONSE" } as const;
+  const { room } = await ada.chat.getRoom(workspaceId, roomId);
+  await ada.chat.updateRoom(workspaceId, roomId, { title: "Release", ...rules, coordinator }, room);
+  await say("Write the report");
+  await ada.prompts.next();
+  const states = async (content: string) => {
+    await ada.chat.sendMessage({ workspaceId, roomId, content, attachments: [] });
+    return (await list(ada)).map(({ state }) => state);
+  };
+  expect(await states("不用了，谢谢")).not.toContain("cancelled");
+  expect(await states("Stop!")).toContain("cancelled");
+});
+
 test("no agent gets a file twice, or goes on with one that its sender has taken back", async () => {
   const { ada, workspaceId, roomId, say } = await start();
   const file = { fileName: "wrong.txt", mediaType: "text/plain", bytes: new Uint8Array(1) };

@@ -8,7 +8,7 @@ import {
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { olderMessagesOf } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
-import { endsWork } from "@corvane/client-sdk/workbench/followups.ts";
+import { endsWork, stopsAll } from "@corvane/client-sdk/workbench/followups.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
@@ -87,7 +87,8 @@ export class RoomStarts {
     });
     await written;
     const said = { text: withoutMentionTokens(job.message.content), files: job.attachments };
-    if (endsWork(said))
+    // Where nobody is asked by name, "Never mind" and "不用了" may be for colleagues.
+    if (endsWork(said) && (!job.execution.unasked || stopsAll(said.text)))
       await this.#stopEarlier(job).catch((failure: unknown) => {
         // It has just come to its end.
         if (!codeOf(failure).startsWith("WORKBENCH_SESSION_NOT_RUNNING"))
