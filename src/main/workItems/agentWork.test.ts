@@ -157,6 +157,25 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   expect(runs(id)).toHaveLength(3);
 });
 
+test("“Stop!” in a comment ends what its author has asked, and whatever else it says is answered", async () => {
+  const { owner, workspaceId, agent, runs, comment, join } = await setUp();
+  const { id } = owner.create("Letters", { assignees: [agent] });
+  const states = () => runs(id).map(({ state }) => state);
+  await comment(id, "Write to Zhao");
+  // It may be for a colleague.
+  await comment(id, "不用了，谢谢");
+  const colleague = join("MEMBER");
+  await colleague.runtime();
+  const blocks = [{ kind: "PARAGRAPH", text: `${mentionToken(agent)} Stop!` }] as const;
+  await colleague.items.collaborate(workspaceId, id, { command: "create", blocks });
+  expect(states()).toEqual(["QUEUED"]);
+  expect((await comment(id, `${mentionToken(agent)} Never mind`)).agentTriggers).toBeUndefined();
+  expect(states()).toEqual(["CANCELLED"]);
+  await comment(id, "Write to Meier");
+  await comment(id, "Stop! That's the wrong one.");
+  expect(states()).toEqual(["QUEUED", "CANCELLED", "CANCELLED"]);
+});
+
 test("what agents have brought or couldn't finish needs whoever asked for it until somebody decides, also once it was opened", async () => {
   const { owner, items, workspaceId, agent, start, succeed, drive, comment, plane, join, wait } =
     await setUp();

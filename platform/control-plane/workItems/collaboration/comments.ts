@@ -30,7 +30,7 @@ import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import { presenter } from "../presenter.ts";
 import { requireChangeable } from "../requests.ts";
 import { sandboxRuntimeFor, startMentionedFlows } from "../runs/start.ts";
-import { addressedWorkers, endWorkOn, triggerWorker } from "../runs/triggers.ts";
+import { addressedWorkers, endWorkOn, stopFor, triggerWorker } from "../runs/triggers.ts";
 import type { WorkItem } from "../services.ts";
 import { currentTime, findItem, isVisibleTo, requireWritable } from "../store.ts";
 import {
@@ -203,7 +203,9 @@ function create(
   startMentionedFlows(plane, caller, item, comment, body, desktop?.logicalRuntimeId);
   return {
     comment: toComment(plane, presenter(plane, caller), comment),
-    agentTriggers: workers.map((worker) => triggerWorker(plane, item, { ...request, worker })),
+    agentTriggers: stopFor(plane, caller, item, comment, workers).map((worker) =>
+      triggerWorker(plane, item, { ...request, worker }),
+    ),
   };
 }
 

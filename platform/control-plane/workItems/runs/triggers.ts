@@ -4,7 +4,8 @@ import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import { endsWork, stopsAll, stopsFirst } from "@corvane/client-sdk/workbench/followups.ts";
+import { commentPlainText, commentRequest } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { actAs } from "../../executions/queue.ts";
@@ -170,6 +171,29 @@ export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trig
     if (!isDenied) keep(plane, item, trigger, failure.message);
     return { agentId, outcome: isDenied ? "DENIED" : "SKIPPED", reasonCode: failure.message };
   }
+}
+
+/**
+ * "Stop!" ends what its author has asked of these agents there, unless it answers a question. Returns those who are still
+ * to answer the comment.
+ */
+export function stopFor(
+  plane: ControlPlane,
+  { actorId }: WorkspaceCaller,
+  item: WorkItem,
+  { id, blocks, mentions }: StoredComment,
+  workers: readonly AddressedWorker[],
+): readonly AddressedWorker[] {
+  const said = { text: commentRequest(blocks), files: commentFiles(plane, id) };
+  // Where nobody is named, "Never mind" and "不用了" may be for colleagues.
+  if (!endsWork(said) || (mentions.length === 0 && !stopsAll(said.text))) return workers;
+  const stopped = workers.filter(({ id: workerId, asksIn }) => {
+    const atWork = asksIn === undefined ? unfinishedExecutions(plane, item, workerId) : [];
+    const own = atWork.filter(({ requesterId }) => requesterId === actorId);
+    for (const run of own) plane.service(executionQueue).cancel(run.id, "USER_CANCELLED", actorId);
+    return own.length > 0;
+  });
+  return stopsFirst(said, []) ? workers : workers.filter((worker) => !stopped.includes(worker));
 }
 
 const UNANSWERED = "Asked of you before that, and not answered yet:";
