@@ -95,6 +95,70 @@ test("a new slide looks like the one before it, without its chart, and an empty 
   expect(await partOf(file, "ppt/slides/_rels/slide4.xml.rels")).toMatch(/^(?!.*chart).*slideLayout/s);
 });
 
+const PLACES = [
+  ["title", "body"],
+  ["ctrTitle", "subTitle"],
+] as const;
+
+/** As office programs store it: each slide's texts stand in places of its layout. */
+function companyDeck(...slides: readonly string[]) {
+  const relations = (...targets: readonly (readonly [type: string, target: string])[]) =>
+    `<Relationships>${targets.map(([type, target], at) => `<Relationship Id="r${at}" Type="x/${type}" Target="/ppt/${target}"/>`).join("")}</Relationships>`;
+  const layout = (type: string, [title, text]: readonly string[]) =>
+    `<p:sldLayout xmlns:p="p" type="${type}"><p:sp><p:ph type="${title}"/><p:spPr/><p:txBody></p:txBody></p:sp><p:sp><p:ph type="${text}" idx="1"/><p:spPr/><p:txBody></p:txBody></p:sp></p:sldLayout>`;
+  const ids = (prefix: string) =>
+    slides
+      .map((_, at) => `<${prefix}:sldId id="${256 + at}"${prefix === "p" ? ` r:id="r${at + 1}"` : ""}/>`)
+      .join("");
+  return zipOf({
+    "[Content_Types].xml": `<Types><Override PartName="/m" ContentType="x.slideMaster+xml"/>${slides.map(() => '<Override PartName="/s" ContentType="x.slide+xml"/>').join("")}</Types>`,
+    "ppt/presentation.xml": `${slides.length > 0 ? `<p:sldIdLst>${ids("p")}</p:sldIdLst>` : ""}<p:sldSz cx="1"/><p14:section><p14:sldIdLst>${ids("p14")}</p14:sldIdLst></p14:section>`,
+    "ppt/_rels/presentation.xml.rels": relations(
+      ["slideMaster", "m"],
+      ...slides.map((_, at) => ["slide", `slides/slide${at + 1}.xml`] as const),
+    ),
+    "ppt/slideLayouts/slideLayout1.xml": layout("title", PLACES[1]),
+    "ppt/slideLayouts/slideLayout2.xml": layout("obj", PLACES[0]),
+    ...Object.fromEntries(
+      slides.flatMap((xml, at) => [
+        [`ppt/slides/slide${at + 1}.xml`, xml],
+        [
+          `ppt/slides/_rels/slide${at + 1}.xml.rels`,
+          relations(["slideLayout", `slideLayouts/slideLayout${at === 0 ? 1 : 2}.xml`]),
+        ],
+      ]),
+    ),
+  });
+}
+
+const slideOf = ([title, text]: readonly string[], words: readonly string[], drawing = "") =>
+  `<p:sld><p:spTree><p:grpSpPr/>${[title, text].map((type, at) => `<p:sp><p:ph type="${type}"/><p:txBody><a:p><a:r><a:t>${words[at]}</a:t></a:r></a:p></p:txBody></p:sp>`).join("")}${drawing}</p:spTree></p:sld>`;
+
+test("slides are added to a template of a cover alone or of none, and before others, and leave these as they are", async () => {
+  const cover = slideOf(PLACES[1], ["Our year", "Ann"]);
+  const costs = slideOf(PLACES[0], ["Costs", "Wages"], "<p:sp><p:spPr/><p:txBody><a:p/></p:txBody></p:sp>");
+  const more = "## Slide 2\n\nProfit\n\nMore";
+  for (const [slides, old, text, layouts] of [
+    [[], "", `## Slide 1\n\nOur year\n\nAnn\n\n${more}`, [1, 2]],
+    [[cover], "## Slide 1\n\nOur year\n\nAnn", `## Slide 1\n\nOur year\n\nAnn\n\n${more}`, [1, 2]],
+    [[cover, costs], "## Slide 2\n\nCosts", `${more}\n\n## Slide 3\n\nCosts`, [1, 2, 2]],
+  ] as const) {
+    const file = await edited(await companyDeck(...slides), ".pptx", { old, new: text });
+    const rest = slides.length > 1 ? "\n\n## Slide 3\n\nCosts\n\nWages" : "";
+    expect(await documentText(file, ".pptx")).toBe(`## Slide 1\n\nOur year\n\nAnn\n\n${more}${rest}`);
+    for (const [at, layout] of layouts.entries())
+      expect(await partOf(file, `ppt/slides/_rels/slide${at + 1}.xml.rels`)).toContain(
+        `slideLayout${layout}.xml`,
+      );
+    // Its neighbour's drawings stay there.
+    if (rest) expect(await partOf(file, "ppt/slides/slide3.xml")).not.toContain("<p:spPr/>");
+  }
+  const deck = await companyDeck(cover, costs);
+  expect(await editDocument(deck, ".pptx", { old: "## Slide 2", new: "## Slide 2\n\nNew" })).toEqual({
+    refusal: expect.stringContaining("has texts already"),
+  });
+});
+
 test("new words look as those did whose place they take", async () => {
   const row = { old: "| Total |  | 48,500 EUR |", new: "| Sum |  | 9 EUR |" };
   const file = await edited(offer, ".docx", { old: "price of 48,500 EUR", new: "total price of 52,000 EUR" });

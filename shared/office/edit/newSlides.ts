@@ -2,6 +2,7 @@ import { attributesOf } from "@corvane/client-sdk/documents/xml.ts";
 import { passageLines, type PassageLine } from "./lines.ts";
 import { repeatLast } from "./newSheet.ts";
 import { UnsupportedEdit, type Passage } from "./passage.ts";
+import { findSample, MAIN, placeOf, RELATIONS, roomsOf, SHAPE, slidesOf } from "./slideSamples.ts";
 import { cellText, paragraphLike } from "./structure.ts";
 import type { WorkbookParts } from "./workbookParts.ts";
 
@@ -11,53 +12,48 @@ interface NewSlide {
   readonly lines: readonly PassageLine[];
 }
 
-const SLIDE = /^[^\S\n]*## Slide (\d+)(?: \(hidden\))?[^\S\n]*$/m;
+export const SLIDE = /^[^\S\n]*## Slide (\d+)(?: \(hidden\))?[^\S\n]*$/m;
 const NOTES = /^(?:Speaker's )?notes:/i;
+
+/** What stands below each line of a slide, and what stands before the first. */
+function sectionsOf(passage: string) {
+  const [before = "", ...others] = passage.split(SLIDE);
+  const sections = others.flatMap((number, at) =>
+    at % 2 === 0 ? { number, content: others[at + 1] ?? "" } : [],
+  );
+  return { before, sections };
+}
 
 /** Takes the slides out of a passage that the old one doesn't name. */
 export function takeNewSlides({ old, new: text }: Passage) {
-  const known = new Set(old.split(SLIDE).filter((_, at) => at % 2 === 1));
-  const [first = "", ...others] = text.split(SLIDE);
-  const kept = [first];
+  const { sections: known } = sectionsOf(old);
+  const { before, sections } = sectionsOf(text);
+  const [only, ...more] = known;
+  const unchanged = sections.filter(({ content }) => content.trim() === only?.content.trim());
+  // Behind a new one, the same slide has another number.
+  const moved =
+    more.length === 0 && unchanged.every(({ number }) => number !== only?.number) ? unchanged[0] : undefined;
+  const kept = [before];
   const added: NewSlide[] = [];
-  for (let at = 0; at < others.length; at += 2) {
-    const [number = "", content = ""] = others.slice(at, at + 2);
-    const isSame = known.size === 0 && kept.join("").trim() === "" && old.trim() !== "" && added.length === 0;
-    if (known.has(number)) kept.push(`## Slide ${number}${content}`);
-    else if (isSame) kept.push(content);
+  for (const section of sections) {
+    const { number, content } = section;
+    const isFirst = !only && kept.join("").trim() === "" && old.trim() !== "" && added.length === 0;
+    if (section === moved) kept.push(`## Slide ${only?.number}${content}`);
+    else if (!moved && known.some((each) => each.number === number))
+      kept.push(`## Slide ${number}${content}`);
+    else if (isFirst) kept.push(content);
     else added.push({ number: Number(number), lines: passageLines(content) });
   }
   return { rest: kept.join(""), added };
 }
 
-const MAIN = "ppt/presentation.xml";
-const SHAPE = /<p:sp(?:\s[^<>]*)?>[^]*?<\/p:sp>/g;
+const SLIDE_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.slide+xml";
+const PAGE_TEXT = /^(?:dt|ftr|sldNum)$/;
 /** Pictures, charts and tables are what that slide is about, and so is how its parts appear. */
 const OWN =
   /<(p:(?:pic|graphicFrame|cxnSp|timing|custDataLst)|mc:AlternateContent)\b(?:[^<>]*\/>|[^<>]*>[^]*?<\/\1>)/g;
 const PARAGRAPHS = /<a:p(?:\/>|[\s>][^]*<\/a:p>)/;
 const PARAGRAPH = /<a:p(?:\/>|(?:\s[^<>]*)?>[^]*?<\/a:p>)/g;
-
-const placeOf = (shape: string) => {
-  const [place] = /<p:ph\b[^<>]*>/.exec(shape) ?? [];
-  return place && (attributesOf({ attributes: place }).get("type") ?? "obj");
-};
-
-/** The shapes of a slide for its title and its text. */
-function roomsOf(xml: string) {
-  const shapes = (xml.match(SHAPE) ?? []).filter((shape) => shape.includes("<p:txBody>"));
-  const written = shapes.filter(
-    (shape) =>
-      /^(?:(?:ctrT|t)itle|subTitle|body|obj)$/.test(placeOf(shape) ?? "") ||
-      (!placeOf(shape) && cellText(shape) !== ""),
-  );
-  const title =
-    written.find((shape) => /title$/i.test(placeOf(shape) ?? "") && placeOf(shape) !== "subTitle") ??
-    written[0];
-  const others = written.filter((shape) => shape !== title);
-  const longest = others.toSorted((one, other) => cellText(other).length - cellText(one).length)[0];
-  return { written, title, text: others.find((shape) => placeOf(shape)) ?? longest };
-}
 
 function withLevel(paragraph: string, depth: number): string {
   if (depth === 0 || /<a:pPr\b[^<>]*\slvl="/.test(paragraph)) return paragraph;
@@ -98,20 +94,20 @@ export function fillSlide(parts: WorkbookParts, { number, lines }: NewSlide): bo
   const name = slidesOf(parts)[number - 1]?.part ?? "";
   const { title, text } = roomsOf(parts.read(name));
   if (!title || (lines.length > 1 && !text)) return false;
+  if (cellText(title) || (text && cellText(text)))
+    throw new UnsupportedEdit(
+      `Slide ${number} has texts already: put those that change into the old passage.`,
+    );
   parts.change(name, (xml) => xml.replace(SHAPE, (shape) => filledShape(shape, { title, text }, lines)));
   return true;
 }
 
-/** In the order in which they are shown. */
-function slidesOf(parts: WorkbookParts) {
-  const [list = ""] = /<p:sldIdLst>[^]*?<\/p:sldIdLst>/.exec(parts.read(MAIN)) ?? [];
-  const related = parts.related(MAIN);
-  return Array.from(list.matchAll(/<p:sldId\s[^<>]*\/?>/g), ([element]) => {
-    const attributes = attributesOf({ attributes: element });
-    const part = related.find(({ id }) => id === attributes.get("r:id"))?.target ?? "";
-    return { id: attributes.get("id") ?? "", part };
-  });
-}
+/** A slide's drawings are what that slide is about. Those of all slides are in its layout. */
+const withOnly = (xml: string, shapes: readonly string[]): string =>
+  xml.replace(
+    /(<p:spTree>[^]*?<p:grpSpPr(?:\/>|[\s>][^]*?<\/p:grpSpPr>))[^]*(?=<\/p:spTree>)/,
+    (_, start: string) => start + shapes.join(""),
+  );
 
 interface Rooms {
   readonly title?: string | undefined;
@@ -130,26 +126,24 @@ export function addSlides(parts: WorkbookParts, slides: readonly NewSlide[]): st
       throw new UnsupportedEdit("New slides have a title and lines of text, and no tables.");
     const known = slidesOf(parts);
     const place = Math.min(Math.max(number, 1), known.length + 1);
-    // The first one is most often a cover.
-    const distance = (at: number) =>
-      at === 0 ? Infinity : Math.abs(at - place + 2) + (at < place - 1 ? 0 : 0.5);
-    const like = Array.from(known.keys())
-      .toSorted((one, other) => distance(one) - distance(other))
-      .find((at) => {
-        const { title, text } = roomsOf(parts.read(known[at]?.part ?? ""));
-        return title && (text || lines.length < 2);
-      });
-    const source = known[like ?? -1]?.part;
-    if (like === undefined || source === undefined)
-      throw new UnsupportedEdit("No slide here has a title and a text that a new one could look like.");
-    const xml = parts.read(source);
+    const sample = findSample(parts, place, lines.length > 1);
+    if (!sample)
+      throw new UnsupportedEdit("Nothing here has a title and a text that a new slide could look like.");
+    const { xml, relations: own } = sample;
     const rooms = roomsOf(xml);
-    const filled = xml.replace(SHAPE, (shape) =>
-      rooms.written.includes(shape) && shape !== rooms.title && shape !== rooms.text
-        ? ""
-        : filledShape(shape, rooms, lines),
-    );
-    const slide = filled.replace(OWN, "");
+    const isOther = (shape: string) => shape !== rooms.title && shape !== rooms.text;
+    const slide = (
+      placeOf(rooms.title ?? "")
+        ? withOnly(
+            xml,
+            (xml.match(SHAPE) ?? [])
+              .filter((shape) => !isOther(shape) || PAGE_TEXT.test(placeOf(shape) ?? ""))
+              .map((shape) => filledShape(shape, rooms, lines)),
+          )
+        : xml.replace(SHAPE, (shape) =>
+            rooms.written.includes(shape) && isOther(shape) ? "" : filledShape(shape, rooms, lines),
+          )
+    ).replace(OWN, "");
 
     const numbers = [...parts.names, ...parts.changed.keys()].flatMap(
       (name) => /\/slide(\d+)\.xml$/.exec(name)?.[1] ?? [],
@@ -159,22 +153,37 @@ export function addSlides(parts: WorkbookParts, slides: readonly NewSlide[]): st
     parts.changed.set(part, slide);
     parts.changed.set(
       `ppt/slides/_rels/${file}.rels`,
-      parts
-        .read(source.replace(/([^/]+)$/, "_rels/$1.rels"))
-        .replace(/<Relationship\s[^<>]*\/>/g, (relation) => {
-          const own = attributesOf({ attributes: relation });
-          const isUsed = own.get("Type")?.endsWith("/slideLayout") || slide.includes(`"${own.get("Id")}"`);
-          return isUsed ? relation : "";
-        }),
+      own.replace(/<Relationship\s[^<>]*\/>/g, (relation) => {
+        const given = attributesOf({ attributes: relation });
+        const isUsed = given.get("Type")?.endsWith("/slideLayout") || slide.includes(`"${given.get("Id")}"`);
+        return isUsed ? relation : "";
+      }),
     );
+    // A template may have no slides yet, but always has a master.
+    const isFirst = known.length === 0;
+    const entries = isFirst ? "slideMaster" : "slide";
     parts.change("ppt/_rels/presentation.xml.rels", (relations) =>
-      repeatLast(relations, /<Relationship\s[^<>]*\/slide"[^<>]*\/>/g, { Id: id, Target: `/${part}` }),
+      repeatLast(relations, new RegExp(`<Relationship\\s[^<>]*/${entries}"[^<>]*/>`, "g"), {
+        Id: id,
+        ...(isFirst && { Type: `${RELATIONS}/slide` }),
+        Target: `/${part}`,
+      }),
     );
     parts.change("[Content_Types].xml", (types) =>
-      repeatLast(types, /<Override\s[^<>]*\.slide\+xml"[^<>]*\/>/g, { PartName: `/${part}` }),
+      repeatLast(types, new RegExp(`<Override\\s[^<>]*\\.${entries}\\+xml"[^<>]*/>`, "g"), {
+        PartName: `/${part}`,
+        ...(isFirst && { ContentType: SLIDE_TYPE }),
+      }),
     );
     const slideId = Math.max(255, ...known.map(({ id: own }) => Number(own))) + 1;
     const before = (known[place - 2] ?? known[0])?.id;
+    if (isFirst)
+      parts.change(MAIN, (presentation) =>
+        presentation.replace(
+          /<p:sldIdLst(?:\/>|><\/p:sldIdLst>)|(?=<p:sldSz\s)/,
+          `<p:sldIdLst><p:sldId id="${slideId}" r:id="${id}"/></p:sldIdLst>`,
+        ),
+      );
     parts.change(MAIN, (presentation) =>
       // Its sections list them, too.
       presentation.replace(

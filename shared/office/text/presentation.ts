@@ -57,8 +57,13 @@ export function readSlides(bytes: Uint8Array): Slide[] {
   const read = openParts(bytes);
   const parts = new Map(relationshipsOf(read, MAIN).map(({ id, target }) => [id, target]));
   const commentsIn = commentReader(read);
-  return Array.from(slideIds.all(read(MAIN)), (element) => {
-    const part = parts.get(attributesOf(element).get("r:id") ?? "") ?? "";
+  // Its sections list them once more, without their parts.
+  const ids = Array.from(
+    slideIds.all(read(MAIN)),
+    (element) => attributesOf(element).get("r:id") ?? [],
+  ).flat();
+  return ids.map((id) => {
+    const part = parts.get(id) ?? "";
     const xml = read(part);
     const related = relationshipsOf(read, part);
     const notes = related.find(({ type }) => type === "notesSlide");

@@ -125,6 +125,8 @@ export async function documentTextOf(
   if (!modern && !READABLE.includes(extension)) failConversion(place);
   const source = modern ? ([modern, `.${counterpart}`] as const) : ([bytes, extension] as const);
   const text = await runOfficeJob("text", [...source], signal).catch(unreadable(place, signal));
+  if (!text && extension === ".pptx")
+    return "(It has no slides yet. In a .pptx file, edit_file adds them if the old passage is empty.)";
   if (!text) return "(The document has no text.)";
   return (isWord || extension === ".odt") && !modern
     ? `(The numbers of its lists and clauses can't be read here.)\n\n${text}`
