@@ -10,6 +10,8 @@ export const ADAPTATIONS = {
   }`,
   pdf: String.raw`{
     const { EncryptedPDFError, PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
+    // Scripts tell a form's fields apart by these, which its browser build has shortened.
+    for (const [name, value] of Object.entries(PDFLib)) if (typeof value === "function") Object.defineProperty(value, "name", { value: name });
     // Banks and offices lock what they send against changes. Read as it is, its pages would come out empty.
     const { load } = PDFDocument;
     PDFDocument.load = async (given, { ignoreEncryption, password = "", ...settings } = {}) => {
@@ -77,7 +79,11 @@ export const ADAPTATIONS = {
   }`,
   zip: String.raw`{
     const { unzipSync } = fflate;
-    fflate.unzipSync = (bytes, settings) => unzipSync(bytes, { filenameDecoder: archivedName, ...settings });
+    fflate.unzipSync = (bytes, settings) => {
+      // Its files would come out as noise.
+      if (isLocked(bytes)) throw new Error("This ZIP file opens only with its password. Ask the user to unpack it.");
+      return unzipSync(bytes, { filenameDecoder: archivedName, ...settings });
+    };
   }`,
   xlsx: String.raw`{
     const { SSF, read, utils, write } = XLSX;

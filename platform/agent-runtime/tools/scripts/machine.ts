@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
-import { decodeEntryName } from "@corvane/client-sdk/zip/reader.ts";
+import { decodeEntryName, openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -113,6 +113,14 @@ function readValues(json: string): string {
   return JSON.stringify(values);
 }
 
+function isLocked(archive: Uint8Array): boolean {
+  try {
+    return openZip(new Uint8Array(archive)).some(({ isEncrypted }) => isEncrypted);
+  } catch {
+    return false;
+  }
+}
+
 /** The library would take minutes for it in there. */
 async function unlock(bytes: Uint8Array, password: string): Promise<Uint8Array> {
   const { PDFDocument, PDFInvalidObject } = await import("@cantoo/pdf-lib");
@@ -179,6 +187,7 @@ export async function runInMachine(
     calculate,
     decode,
     followColumns,
+    isLocked,
     load,
     localize,
     print,
@@ -230,7 +239,8 @@ export async function runInMachine(
   const end = await machine.resolvePromise(ending);
   if ("error" in end) throw machine.dump(end.error);
   const written = run(
-    "Object.entries(out).map(([name, value]) => [name, contentOf(name, value), revised.get(value)])",
+    // Archives list their folders, too, which are made with the files in them.
+    "Object.entries(out).filter(([name]) => !name.endsWith('/')).map(([name, value]) => [name, contentOf(name, value), revised.get(value)])",
   );
   return machine.dump(written) as Written[];
 }

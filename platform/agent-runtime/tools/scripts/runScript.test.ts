@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
-import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { patchLastEntry, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
@@ -141,6 +141,29 @@ test("what a script makes of a workbook keeps its days, has the colours that it 
   expect(value).toEqual(new Date("2026-01-05"));
   expect(font.bold).toBe(true);
   expect(fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
+});
+
+test("a script unpacks an archive with its folders, and makes no noise of one with a password", async () => {
+  const unpack = (name: string) =>
+    run(
+      `for (const [name, bytes] of Object.entries(zip.unzipSync(files["${name}"]))) out[name] = bytes;`,
+      name,
+    );
+  const { cwd, prompt, toolResults } = await startConversation([[unpack("a.zip"), unpack("b.zip")], "Done."]);
+  const archive = await writeZip([
+    { name: "Photos/", content: "" },
+    { name: "Photos/May/", content: "" },
+    { name: "Photos/May/1.txt", content: "One" },
+  ]);
+  await writeFile(path.join(cwd, "a.zip"), archive);
+  // The flags of the last entry.
+  await writeFile(path.join(cwd, "b.zip"), patchLastEntry(archive, 8, 1));
+  await prompt("Unpack them", { approval: "never" });
+  expect(toolResults()).toEqual([
+    "Photos/May/1.txt is written.",
+    expect.stringContaining("opens only with its password"),
+  ]);
+  expect(await readFile(path.join(cwd, "Photos/May/1.txt"), "utf8")).toBe("One");
 });
 
 test("a timesheet's hours add up and stay hours, and a workbook's days are the same ones in a CSV file", async () => {
