@@ -1,12 +1,20 @@
 import {
+  countsOn,
+  filledFormula,
+  isOfItsRow,
   movedRow,
+  withMovedLocks,
   withMovedRows,
   type RowChange,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
-import { parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import {
+  cellReference,
+  parseCellReference,
+  type CellPosition,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { attributesOf, decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
-import { SheetRows, withOwnFormulas } from "./sheet.ts";
+import { SheetRows, withOwnFormulas, type SheetCell } from "./sheet.ts";
 import { WORKSHEET, type WorkbookParts } from "./workbookParts.ts";
 
 /** Where rows are added or deleted, whatever names cells goes on naming the same ones. */
@@ -133,10 +141,59 @@ function moveFormulas(parts: WorkbookParts, sheets: Sheets, change: RowChange): 
   });
 }
 
-/** Adds rows that look like the one numbered `like`, or deletes some, and has all that counts them count on. */
-export function changeRows(parts: WorkbookParts, sheets: Sheets, change: RowChange, like: number): void {
+const formulaIn = (cell: SheetCell | undefined): string =>
+  decodeXmlEntities(
+    /<(?:\w+:)?f(?:\s(?![^<>]*\bt="array")[^<>]*)?>([^<]+)</.exec(cell?.content ?? "")?.[1] ?? "",
+  );
+
+/**
+ * A formula that each row of a list has for itself, new rows have, too. Where it counts on from the row above, as a balance
+ * does, it still does where rows have come or gone. Gives the cells concerned.
+ */
+function fillFormulas(before: SheetRows, rows: SheetRows, change: RowChange): CellPosition[] {
+  const { sheet, after, count } = change;
+  const [first, last] = [after + 1, after + 1 + Math.max(count, 0)];
+  const next = first - Math.min(count, 0);
+  const near = [after, first, first + 1, next];
+  const filled: CellPosition[] = [];
+  for (const column of new Set(near.flatMap((row) => before.cells(row).map((cell) => cell.column)))) {
+    const ownAt = (row: number) => {
+      const formula = formulaIn(before.cell(row, column));
+      return isOfItsRow(formula, row) ? formula : "";
+    };
+    const goesOn = ownAt(next) !== "";
+    const isBalance = near.some((row) => countsOn(ownAt(row), sheet, row));
+    for (let row = first; row <= last; row += 1) {
+      if (row < last ? !goesOn && ownAt(after) === "" : !goesOn || !isBalance) continue;
+      const above = { row: row - 1, column };
+      const own = goesOn ? ownAt(row) : "";
+      const formula = own
+        ? withMovedLocks(own, sheet, change)
+        : filledFormula(formulaIn(rows.cell(above.row, column)), above, { row, column });
+      const style = rows.cell(row, column)?.attributes.get("s");
+      const start = `<${rows.prefix}c r="${cellReference({ row, column })}"${style ? ` s="${style}"` : ""}>`;
+      const content = `<${rows.prefix}f>${escapeHtml(formula)}</${rows.prefix}f>`;
+      rows.setCell(row, column, `${start}${content}</${rows.prefix}c>`);
+      filled.push({ row, column });
+    }
+  }
+  return filled;
+}
+
+/**
+ * Adds rows that look like the one numbered `like`, or deletes some, and has all that counts them count on. Gives the cells
+ * whose formulas are new.
+ */
+export function changeRows(
+  parts: WorkbookParts,
+  sheets: Sheets,
+  change: RowChange,
+  like: number,
+): CellPosition[] {
   const { sheet, after, count } = change;
   const own = sheets.find(({ name }) => name === sheet)?.part ?? "";
+  const before = new SheetRows(parts.read(own));
+  let filled: CellPosition[] = [];
   const related = parts.related(own);
   moveFormulas(parts, sheets, change);
   const partsOf = (...types: readonly string[]) =>
@@ -153,6 +210,7 @@ export function changeRows(parts: WorkbookParts, sheets: Sheets, change: RowChan
     );
     if (count > 0) rows.insertRows(after, count, like);
     else rows.deleteRows(after, -count);
+    filled = fillFormulas(before, rows, change);
     return rows.toString();
   });
   for (const name of partsOf("comments", "threadedComment", "table", "pivotTable"))
@@ -164,4 +222,5 @@ export function changeRows(parts: WorkbookParts, sheets: Sheets, change: RowChan
       attributesOf({ attributes: source }).get("sheet") === sheet ? rangesMoved(source, change) : source,
     ),
   );
+  return filled;
 }

@@ -1,5 +1,5 @@
 import type { CellReader, StoredCell } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
-import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import { isOfItsRow } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import {
   cellReference,
   parseCellReference,
@@ -31,16 +31,6 @@ interface NewRow {
   /** The row that it looks like. */
   readonly like: number;
   readonly line: CellLine;
-}
-
-/** A formula that each row has for itself, such as a price for its number of pieces. */
-function isOfItsRow(formula: string, row: number): boolean {
-  let isSo = /\bROW\(\)|\[#This Row\]/i.test(formula);
-  replaceReferences(formula, ({ sheet, first, last }) => {
-    isSo ||= sheet === undefined && [first, last].some((each) => each?.row === row && each.rowLock === "");
-    return { first, last };
-  });
-  return isSo;
 }
 
 /** Writes into one sheet of a workbook, from its upper rows to its lower ones. */
@@ -133,7 +123,9 @@ export class SheetEdit {
   }
 
   #changeRows(after: number, count: number, like: number): void {
-    changeRows(this.#parts, this.#sheets, { sheet: this.#sheet.name, after, count }, like);
+    const change = { sheet: this.#sheet.name, after, count };
+    for (const { row, column } of changeRows(this.#parts, this.#sheets, change, like))
+      this.#noteChange(row, column);
     const [first, last] = [after + 1, after + Math.abs(count)];
     const rows = first === last ? `Row ${first}` : `Rows ${first} to ${last}`;
     this.remarks.push(

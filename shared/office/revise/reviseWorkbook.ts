@@ -1,8 +1,8 @@
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 import {
-  countsOnFrom,
-  filledFormula,
+  countsOn,
   inRow,
+  movedRow,
   type RowChange,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { readTable } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
@@ -50,8 +50,10 @@ export interface RevisedCell {
   readonly name: string;
   /** Nothing where that stays. */
   readonly content?: CellContent;
-  /** Where a formula has calculated this value for what the row tells of, before the list was sorted. */
+  /** Where a formula has calculated this for the row, which has stood there. */
   readonly origin?: string;
+  /** Whether the formula that stands here stays if it has this result. */
+  readonly mayBeResult?: boolean;
   readonly format?: string;
   /** Whether that is only how dates usually look, where a cell has no other way to show them. */
   readonly isUsual?: boolean;
@@ -64,12 +66,12 @@ export interface RevisedSheet {
   /** The workbook gets a new sheet if it has none of that name. */
   readonly name: string;
   readonly cells: readonly RevisedCell[];
-  /** Whether other rows may have taken the place of those that were there. */
-  readonly isReplaced?: boolean;
   /** Rows that now tell of something else, as in a sorted list: what was noted there isn't about that. */
   readonly others?: readonly number[];
   /** Where what rows tell of has stood, and where it stands now. */
   readonly moves?: readonly (readonly [from: number, to: number])[];
+  /** Whether all rows say what they said, in whatever order. */
+  readonly isSame?: boolean;
   /** Rows that are added below one, or with a negative count, deleted, one after the other before the cells are written. */
   readonly rows?: readonly RowsChange[];
   readonly widths?: readonly (ColumnWidth | null)[];
@@ -201,17 +203,18 @@ const formulaIn = (cell: SheetCell | undefined) =>
 function sortedContent(
   rows: SheetRows,
   sheet: string,
-  { origin, content, row }: PlacedCell,
-  moved: ReadonlySet<number>,
+  { origin, content, row, column }: PlacedCell,
+  isSame: boolean,
 ): CellContent | undefined {
   const from = parseCellReference(origin);
   const cell = from && rows.cell(from.row, from.column);
   if (!from || !FORMULA.test(cell?.content ?? "")) return content;
   const formula = formulaIn(cell);
-  const own = from.row === row ? undefined : inRow(formula, sheet, from.row, row);
+  const own = inRow(formula, sheet, from.row, row);
+  if (from.row === row && (own !== undefined || !countsOn(formula, sheet, row))) return undefined;
   if (own !== undefined) return { formula: own };
-  const stays = from.row === row && !countsOnFrom(formula, sheet, moved);
-  return stays || content?.value === undefined ? undefined : content;
+  // A balance keeps its values as long as it tells of the same rows.
+  return !isSame && FORMULA.test(rows.cell(row, column)?.content ?? "") ? undefined : content;
 }
 
 /** Each second row of a list may be coloured. */
@@ -253,29 +256,6 @@ function moveLooks(
   for (const [row, cells] of changed) if (cells.size > 0) rows.setCells(row, cells);
 }
 
-/** A balance that counts on from the row above goes on where that was deleted. */
-function countOn(parts: WorkbookParts, part: string, before: SheetRows, { after, count }: RowsChange): void {
-  const rows = new SheetRows(parts.read(part));
-  for (let row = after + 1; row <= after - count; row += 1)
-    for (const cell of rows.cells(row)) {
-      const { column, attributes } = cell;
-      const broken = formulaIn(cell);
-      if (!broken.includes("#REF!")) continue;
-      const deleted = formulaIn(before.cell(row, column));
-      const [from, to] = [row - count, row].map((number) => ({ row: number, column })) as [
-        CellPosition,
-        CellPosition,
-      ];
-      const filled = filledFormula(formulaIn(before.cell(from.row, column)), from, to);
-      if (deleted === "" || ![filled, broken.replace(/^#REF!\+/, "")].includes(deleted)) continue;
-      const style = attributes.get("s");
-      const start = `<${rows.prefix}c r="${cellReference(to)}"${style ? ` s="${style}"` : ""}>`;
-      const formula = within(rows.prefix, "f", escapeHtml(deleted));
-      rows.setCell(row, column, `${start}${formula}</${rows.prefix}c>`);
-    }
-  parts.change(part, () => rows.toString());
-}
-
 type Changes = (CellPosition & { readonly sheet: string })[];
 
 /** Gives the cells whose formulas may have other results. */
@@ -285,23 +265,23 @@ function changeAllRows(
   revised: readonly RevisedSheet[],
 ): Changes {
   let changed: Changes = [];
-  for (const { name, rows = [] } of revised) {
-    const { part } = sheets.find((each) => each.name === name) ?? {};
-    if (part === undefined) continue;
-    for (const change of rows) {
-      const { after, count } = change;
-      const before = new SheetRows(parts.read(part));
-      changeRows(parts, sheets, { sheet: name, after, count }, after);
-      if (count > 0) continue;
-      countOn(parts, part, before, change);
+  for (const { name: sheet, rows = [] } of revised)
+    for (const each of rows) {
+      const change = { ...each, sheet };
+      const { after, count, isStart } = change;
+      const filled = changeRows(parts, sheets, change, isStart ? after + 1 : after);
       changed = changed.map((cell) =>
-        cell.sheet === name && cell.row > after ? { ...cell, row: Math.max(after, cell.row + count) } : cell,
+        cell.sheet === sheet ? { ...cell, row: movedRow(cell.row, change) ?? after } : cell,
       );
+      changed.push(...filled.map((cell) => ({ ...cell, sheet })));
+      if (count > 0) continue;
       // Whatever has counted a deleted row also counts one of those beside it.
-      for (const { column } of before.cells(after + 1))
-        for (const row of [after, after + 1]) changed.push({ sheet: name, row, column });
+      const { part = "" } = sheets.find(({ name }) => name === sheet) ?? {};
+      const beside = new SheetRows(parts.read(part));
+      for (const row of [after, after + 1])
+        for (const { column } of [...beside.cells(after), ...beside.cells(after + 1)])
+          changed.push({ sheet, row, column });
     }
-  }
   return changed;
 }
 
@@ -369,35 +349,33 @@ export function reviseWorkbook(
   const changed = changeAllRows(parts, sheets, revised);
   const calculated = new Map<string, CellContent["value"]>();
   const withFormula: { readonly sheet: SheetPart; readonly cell: PlacedCell }[] = [];
-  for (const { name, cells, isReplaced, others: known = [], moves, widths, merges, filter } of revised) {
+  for (const { name, cells, others: known = [], moves, isSame = false, widths, merges, filter } of revised) {
     let sheet = sheets.find((each) => each.name === name);
     if (!sheet) sheets.push((sheet = addSheet(parts, { name, lines: [] })));
     else if (cells.length === 0 && !(widths ?? merges ?? filter)) continue;
     const { part } = sheet;
     const rows = new SheetRows(parts.read(part));
-    const sorted = new Set(moves?.flatMap(([from, to]) => (from === to ? [] : [from, to])));
     const given = cells.flatMap((cell) => {
       const position = parseCellReference(cell.name);
       if (!position) return [];
       const placedCell = { ...cell, ...position };
       if (cell.origin === undefined) return [placedCell];
       calculated.set(cellOf(name, cell.name), cell.content?.value);
-      return [{ ...placedCell, content: sortedContent(rows, name, placedCell, sorted) }];
+      return [{ ...placedCell, content: sortedContent(rows, name, placedCell, isSame) }];
     });
     const placed = withHeaders(parts, part, given);
     moveLooks(rows, styles, moves ?? []);
     growTables(parts, part, rows, placed);
     // A list that was read and written anew has the results of its formulas.
     const keepFormula = (cell: PlacedCell) =>
-      (isReplaced === true || cell.origin !== undefined) &&
-      withFormula.push({ sheet: { name, part }, cell }) > 0;
+      cell.mayBeResult === true && withFormula.push({ sheet: { name, part }, cell }) > 0;
     const others = new Set(known);
     for (const [row, own] of Map.groupBy(placed, (cell) => cell.row)) {
       const [count, before] = [own, rows.cells(row)].map(
         (all) => all.filter(({ content }) => content).length,
       ) as [number, number];
       const isEmptied = count === before && own.every(({ content }) => content && isEmpty(content));
-      if (isEmptied || (isReplaced && count * 2 > before)) others.add(row);
+      if (isEmptied) others.add(row);
       writeRow(rows, row, own, styles, keepFormula);
     }
     parts.change(part, () => {
@@ -409,7 +387,7 @@ export function reviseWorkbook(
     if (!renameColumns(parts, part, placed)) return undefined;
     const written = placed.filter(({ content }) => content);
     if (others.size > 0) moveNotes(parts, part, others, new Map(moves));
-    if (others.size > 0 && isReplaced) showAllRows(parts, part);
+    if (known.length > 0) showAllRows(parts, part);
     for (const { row, column } of written) changed.push({ sheet: name, row, column });
   }
   const results = calculateAnew(parts, sheets, changed, calculated);

@@ -211,157 +211,40 @@ export const ADAPTATIONS = {
     const valueOf = ({ t, v, w }) => (v instanceof Date ? daysOf({ t, v }) : t === "e" ? w : v);
     const noteSource = (book, data, isFrom1904) => {
       const sheets = Object.entries(book.Sheets).map(([name, sheet]) => {
-        const cells = Object.entries(sheet).flatMap(([at, cell]) => (at[0] === "!" ? [] : [[at, { ...cell, v: valueOf(cell), s: wordsOf(cell.s) }]]));
-        return [name, { sheet, parts: wordsOf(partsOf(sheet)), own: OWN_PARTS.map((part) => wordsOf(sheet[part])), cells: new Map(cells), places: new Map(Object.entries(sheet).map(([at, cell]) => [cell, at])) }];
+        const cells = Object.entries(sheet).flatMap(([at, cell]) => (at[0] === "!" ? [] : [[at, { ...cell, ...contentOf(cell, isFrom1904), notes: notesOf(cell) }]]));
+        return [name, { sheet, range: rangeOf(sheet), parts: wordsOf(partsOf(sheet)), own: OWN_PARTS.map((part) => wordsOf(sheet[part])), cells: new Map(cells), places: new Map(Object.entries(sheet).map(([at, cell]) => [cell, at])) }];
       });
       const source = { data, isFrom1904, names: [...book.SheetNames], settings: settingsOf(book), sheets: new Map(sheets) };
       sources.set(book, source);
       for (const [name, { sheet }] of sheets) sources.set(sheet, { ...source, name });
       return book;
     };
-    const isAlike = (one, other) => one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-9);
-    // Sorted or shortened, a list still has its headings.
-    const hasHeadings = (sheet, cells) => {
-      const [first = ""] = cells.keys();
-      const rows = [placeOf(first)[1], headingRowOf(cells)];
-      return [...cells].every(([at, { v, f }]) => f !== undefined || !rows.includes(placeOf(at)[1]) || sheet[at]?.v === v);
+    const contentOf = (cell, isFrom1904) => {
+      const given = valueOf(cell), value = isFrom1904 && SSF.is_date(cell.z ?? "") && given >= 1462 + FIRST_DAY ? given - 1462 : given;
+      return { value: value === "" || value === null ? undefined : value, formula: cell.f === undefined ? undefined : String(cell.f).replace(/^=/, ""), isError: cell.t === "e" };
     };
-    const placeOf = (at) => [at.replace(/\d/g, ""), Number(at.replace(/\D/g, ""))];
-    // Many delete a row by moving up those below it, and have the sheet end above the last one, which still stands there.
-    const withoutRest = (sheet, places) => {
-      if (!Object.entries(sheet).some(([at, cell]) => at[0] !== "!" && places.has(cell) && places.get(cell) !== at)) return undefined;
-      const { e: end } = utils.decode_range(sheet["!ref"]);
-      return Object.fromEntries(Object.entries(sheet).filter(([at]) => at[0] === "!" || (placeOf(at)[1] <= end.r + 1 && utils.decode_col(placeOf(at)[0]) <= end.c)));
-    };
-    const lastRowOf = (cells) => Array.from(cells, ([at, cell]) => (valueOf(cell) ?? "") === "" && !cell.f ? 0 : placeOf(at)[1]).reduce((one, other) => Math.max(one, other), 0);
-    const rowsOf = (cells) => {
-      const rows = [];
-      for (const [at, cell] of cells) {
-        // The library leaves out what a formula can't calculate.
-        const value = (cell.t === "e" ? "" : valueOf(cell)) ?? "", [column, row] = placeOf(at);
-        if (value !== "") (rows[row] ??= []).push([column, typeof value === "number" ? Number(value.toPrecision(12)) : value]);
-      }
-      return Array.from(rows, (row = []) => row.sort());
-    };
-    // A title stands by itself, and a total above a list beside its sum.
-    const headingRowOf = (cells) => {
-      const texts = [...cells].filter(([, { v, f }]) => typeof v === "string" && v !== "" && f === undefined);
-      const rows = Array.from(texts, ([at]) => placeOf(at)[1]);
-      return rows.find((row, at) => row === rows[at + 1]) ?? rows[0];
-    };
-    // The columns in which a script has given no row another value.
-    const columnsKept = (rows) => {
-      const [old, now] = rows.map((each) => {
-        const columns = new Map();
-        for (const [column, value] of each.flat()) columns.set(column, (columns.get(column) ?? new Set()).add(value));
-        return columns;
+    const notesOf = ({ l, c }) => (l || c) && wordsOf([l, c]);
+    const rangeOf = (sheet) => utils.decode_range(sheet["!ref"] ?? "A1");
+    const isWithin = ({ s, e }, { r, c }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c;
+    // Whoever deletes the last rows may only have the sheet end above them.
+    const cellsWithin = (sheet, old) => {
+      const range = rangeOf(sheet);
+      return Object.entries(sheet).filter(([at, cell]) => {
+        if (at[0] === "!" || !cell) return false;
+        const place = utils.decode_cell(at);
+        return isWithin(range, place) || !old || !isWithin(old.range, place);
       });
-      return new Set([...old.keys()].filter((column) => now.has(column) && (old.get(column).isSubsetOf(now.get(column)) || now.get(column).isSubsetOf(old.get(column)))));
-    };
-    // What tells each row from all others, before and now: a name that no other one has, or else all that it still says.
-    const keysOf = (before, cells, nameColumn) => {
-      const named = [before, cells].map((each) => rowsByName(each, nameColumn)), rows = [before, cells].map(rowsOf), kept = columnsKept(rows);
-      return rows.map((each, at) => {
-        const keys = each.map((row) => (row.length > 0 ? wordsOf(row.filter(([column]) => kept.has(column))) : "")), others = named[1 - at];
-        for (const [name, row] of named[at]) if (row && (others.get(name) || !others.has(name))) keys[row] = name;
-        return keys;
-      });
-    };
-    // Where each row of a list stands now.
-    const movesOf = (old, rows) => {
-      const places = Map.groupBy(rows.keys(), (row) => rows[row]);
-      return old.flatMap((key, row) => {
-        const place = key && places.get(key)?.shift();
-        return place ? [[row, place]] : [];
-      });
-    };
-    // Whether a script has added up a column as its total's formula does.
-    const isSumAbove = (sheet, at, formula, headingRow) => {
-      const [column, last] = placeOf(at);
-      if (typeof sheet[at]?.v !== "number" || !/^SUM\([A-Z$]+\d+:[A-Z$]+\d+\)$/.test(formula)) return false;
-      let sum = 0;
-      for (let row = headingRow + 1; row < last; row++) if (typeof sheet[column + row]?.v === "number") sum += sheet[column + row].v;
-      return Math.abs(sum - sheet[at].v) < 1e-6;
-    };
-    // Whether what stands below a list's last row belongs to it. Sums elsewhere would count a total twice.
-    const isOfList = (before, cells, headingRow, last) => {
-      const rowsIn = (given) => Map.groupBy(given, ([at, cell]) => (cell?.v === undefined || cell.v === "" ? 0 : placeOf(at)[1]));
-      const [old, now] = [before, cells].map((given) => new Map([...rowsIn(given)].map(([row, own]) => [row, new Map(own.map(([at, cell]) => [placeOf(at)[0], cell]))])));
-      const listed = [...old].filter(([row]) => row > headingRow && row <= last).map(([, own]) => own);
-      if (listed.length < 2) return false;
-      const isSum = ({ f = "" } = {}) => f.includes(":") && !/\$\d+:|,/.test(f);
-      if ([...old.get(last) ?? []].some(([column, cell]) => isSum(cell) && !isSum(old.get(last - 1)?.get(column)))) return false;
-      const needed = [...listed[0].keys()].filter((column) => listed.every((own) => own.has(column) && own.get(column).f === undefined));
-      const sums = new Map(), length = Math.max(...now.keys());
-      for (let row = headingRow + 1; row <= length; row++)
-        for (const [column, cell] of now.get(row) ?? []) {
-          const value = valueOf(cell), sum = sums.get(column) ?? 0;
-          if (row > last && (isSum(cell) || (typeof value === "number" && value !== 0 && isAlike(value, sum)))) return false;
-          if (typeof value === "number") sums.set(column, sum + value);
-        }
-      for (let row = last + 1; row <= length; row++) if (!needed.every((column) => now.get(row)?.has(column))) return false;
-      return needed.length > 0;
-    };
-    // Each of them takes the time that all of the workbook's cells take.
-    const MAX_CHANGED_CELLS = 200000;
-    // The rows that a list has more or fewer than before, from its end on, as people would add or delete them.
-    const rowChangesOf = (before, cells, nameColumn, size) => {
-      const [old, rows] = keysOf(before, cells, nameColumn), shorter = Math.min(old.length, rows.length);
-      // Of a list that is emptied, the sums that count it need rows, and so do tables.
-      const headingRow = headingRowOf(before);
-      if (rows.length - 1 <= headingRow) return [];
-      const deleted = [];
-      let stayed = 0;
-      old.forEach((key, row) => {
-        if (key === rows[stayed]) stayed++;
-        else if (deleted[0]?.after - deleted[0]?.count === row - 1) deleted[0].count--;
-        else deleted.unshift({ after: row - 1, count: -1 });
-      });
-      if (stayed === rows.length && deleted.length * size < MAX_CHANGED_CELLS) return deleted;
-      let [start, end] = [0, 0];
-      while (start < shorter && old[start] === rows[start]) start++;
-      while (end < shorter - start && old.at(-1 - end) === rows.at(-1 - end)) end++;
-      const count = rows.length - old.length;
-      if (end === 0 && count > 0) return isOfList(before, cells, headingRow, old.length - 1) ? [{ after: old.length - 1, count }] : [];
-      // Directly below the headings, no sum would count them.
-      return count === 0 ? [] : [{ after: Math.max(shorter - end - 1, count > 0 && end > 1 ? headingRow + 1 : 0), count }];
-    };
-    const movedCells = (cells, { after, count }) =>
-      new Map([...cells].flatMap(([at, cell]) => {
-        const [column, row] = placeOf(at);
-        if (row <= after) return [[at, cell]];
-        return row <= after - count ? [] : [[column + (row + count), cell]];
-      }));
-    // People tell rows apart by the column with the most different texts, such as names.
-    const namesIn = (cells) => {
-      const columns = new Map();
-      for (const [at, { v, f }] of cells)
-        if (typeof v === "string" && f === undefined) {
-          const [column] = placeOf(at);
-          columns.set(column, (columns.get(column) ?? new Set()).add(v));
-        }
-      return [...columns].reduce((one, other) => (other[1].size > one[1].size ? other : one), ["", new Set()]);
-    };
-    // The rows in which a name stands that no other row has.
-    const rowsByName = (cells, nameColumn) => {
-      const rows = new Map();
-      for (const [at, cell] of cells) {
-        const [column, row] = placeOf(at);
-        if (column === nameColumn && typeof cell?.v === "string") rows.set(cell.v, rows.has(cell.v) ? undefined : row);
-      }
-      return rows;
     };
     const widthsOf = (columns) => Array.from(columns, (column) => (column ? { width: column.wch ?? column.width ?? (column.wpx && (column.wpx - 5) / 7), isHidden: column.hidden } : null));
     // Also of one that is made of another's sheets, as for each department.
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
+    const placeOf = (at) => [at.replace(/\d/g, ""), Number(at.replace(/\D/g, ""))];
     const headingsIn = (cells) => {
       const rows = Map.groupBy([...cells].filter(([at, cell]) => at[0] !== "!" && typeof cell?.v === "string" && cell.v !== ""), ([at]) => placeOf(at)[1]);
       // The library writes a list's headings last.
       const [, row = []] = [...rows].sort(([one], [other]) => one - other).find(([, texts]) => texts.length > 1) ?? [];
       return new Map(row.map(([at, { v }]) => [placeOf(at)[0], v]));
     };
-    // Lists that a script has written anew where they were.
-    const rewritten = new WeakSet();
     const followed = new WeakSet();
     // Where a script has deleted or moved a list's columns, other sheets go on counting what they counted.
     const followMoved = (book) => {
@@ -392,68 +275,34 @@ export const ADAPTATIONS = {
     const revisionOf = (book, extension) => {
       const source = sourceOf(book), { data, isFrom1904, settings, sheets } = source ?? {};
       if (!data || (sources.has(book) && settings !== settingsOf(book))) return undefined;
-      const revised = [], size = [...sheets.values()].reduce((sum, { cells }) => sum + cells.size, 0);
       const order = book.SheetNames.map((name) => ({ name, from: sources.get(book.Sheets[name])?.name ?? name }));
       if (new Set(order.map(({ from }) => from)).size < order.length) return undefined;
       // What is left out may have changed the results of the others.
       const others = [...sheets].filter(([name]) => !order.some(({ from }) => from === name));
-      for (const [from, whole] of [...order.map(({ name, from }) => [from, book.Sheets[name]]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
+      const revised = [];
+      for (const [from, sheet] of [...order.map(({ name, from }) => [from, book.Sheets[name]]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
+        if (!sheet) continue;
         const old = sheets.get(from);
-        if (!whole) continue;
-        const sheet = (old?.sheet === whole && withoutRest(whole, old.places)) || whole;
-        if ((sources.get(whole)?.data ?? data) !== data) return undefined;
+        if ((sources.get(sheet)?.data ?? data) !== data) return undefined;
         settleGivenDays(sheet);
         nameTimes(sheet);
-        const isShifted = sheet !== whole;
-        const isReplaced = old !== undefined && (old.sheet !== whole || rewritten.has(whole));
-        if (old && (isReplaced || isShifted ? !hasHeadings(sheet, old.cells) : old.parts !== wordsOf(partsOf(sheet)))) return undefined;
-        const now = Object.entries(sheet).filter(([at, cell]) => at[0] !== "!" && cell);
-        const cells = [], others = [], [nameColumn, names] = namesIn(old?.cells ?? []);
-        const isLonger = old !== undefined && lastRowOf(now) > lastRowOf(old.cells);
-        const rows = isReplaced || isShifted || isLonger ? rowChangesOf(old.cells, now, nameColumn, size) : [];
-        const known = rows.reduce(movedCells, old?.cells ?? new Map());
-        // Rows may also be written over others.
-        const changed = isReplaced ? [] : now.filter(([at, cell]) => !isAlike(valueOf(cell), known.get(at)?.v));
-        const isRewritten = isReplaced || (old && changed.some(([at, { v }]) => placeOf(at)[0] === nameColumn && names.has(v)));
-        const moves = isRewritten ? movesOf(...keysOf(known, now, nameColumn)) : [], isSorted = moves.some(([from, to]) => from !== to);
-        const origins = new Map(isReplaced || isSorted ? moves.map(([from, to]) => [to, from]) : []);
-        const headingRow = old && headingRowOf(old.cells);
-        const columns = new Set(changed.map(([at]) => placeOf(at)[0]));
-        // The library writes nothing where a row has nothing, so that another one's word would stay there.
-        const isLeft = (at, source) => {
-          const [column, row] = placeOf(at), from = origins.get(row);
-          return !isReplaced && from !== undefined && from !== row && columns.has(column) && (source === undefined || source.t === "e") && old.places.get(sheet[at]) === at && isAlike(valueOf(sheet[at]), known.get(at)?.v);
-        };
-        for (const at of new Set([...known.keys(), ...Object.keys(sheet)])) {
-          if (at[0] === "!") continue;
-          const [column, row] = placeOf(at), origin = column + origins.get(row), source = known.get(origin);
-          const before = known.get(at) ?? {}, cell = (!isLeft(at, source) && sheet[at]) || {};
-          if ((cell.l && before.l !== cell.l) || (cell.c && before.c !== cell.c)) return undefined;
-          let value = valueOf(cell);
-          if (typeof value === "number" && !Number.isFinite(value)) throw new Error(at + " of " + from + " would be " + value + ", which no cell can hold.");
-          // What a formula has calculated for a row, and the script has left to it.
-          const isCalculated = cell.f === undefined && source?.f !== undefined && (isAlike(value, source.v) || (source.t === "e" && value === undefined) || isSumAbove(sheet, at, source.f, headingRow));
-          const isKept = isCalculated ? !isSorted : cell.f === undefined ? isAlike(value, before.v) && (before.f === undefined || isReplaced) : cell.f === before.f;
-          if (isFrom1904 && SSF.is_date(cell.z ?? "") && value >= 1462 + FIRST_DAY) value -= 1462;
-          const change = {
-            ...(!isKept && isCalculated && { origin }),
-            ...(!isKept && { content: cell.f === undefined ? { value: value ?? undefined } : { formula: String(cell.f).replace(/^=/, "") } }),
-            ...(cell.z && cell.z !== before.z && { format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell) }),
-            ...(cell.s && wordsOf(cell.s) !== before.s && { look: cell.s }),
-          };
-          if (Object.keys(change).length > 0) cells.push({ name: at, ...change });
-          // A name that stood nowhere may be a corrected one, unless all of the list is written anew.
-          if (!isKept && column === nameColumn && (isReplaced || names.has(value))) others.push(row);
-        }
+        const isReplaced = old !== undefined && old.sheet !== sheet;
+        if (old && !isReplaced && old.parts !== wordsOf(partsOf(sheet))) return undefined;
+        const cells = cellsWithin(sheet, old).map(([at, cell]) => {
+          const content = contentOf(cell, isFrom1904), place = old?.places.get(cell);
+          if (typeof content.value === "number" && !Number.isFinite(content.value)) throw new Error(at + " of " + from + " would be " + content.value + ", which no cell can hold.");
+          return [at, { ...content, format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell), look: cell.s, notes: notesOf(cell), isLeft: place === at, isFixed: place !== undefined && cell.f === undefined && old.cells.get(place)?.formula !== undefined }];
+        });
         const [sizes, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
-          name: from, cells, isReplaced, others, moves, rows,
+          name: from, isReplaced, cells,
+          before: old && [...old.cells].map(([at, { value, formula, isError, z, s, notes }]) => [at, { value, formula, isError, format: z, look: s, notes }]),
           widths: (sizes || !old) && widthsOf(sizes ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,
         });
       }
-      return revise(data, extension, JSON.stringify(revised), JSON.stringify(order));
+      return reviseSheets(data, extension, JSON.stringify(revised), JSON.stringify(order));
     };
     // It has no word for the hours that somebody owes.
     const say = (format, value) => (value < 0 && value > -FIRST_DAY && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
@@ -531,18 +380,13 @@ export const ADAPTATIONS = {
       return sheet;
     };
     utils.sheet_add_json = (sheet, rows, settings) => {
-      const ordered = inOrder(rows, settings), old = sources.get(sheet) && sources.get(sheet).sheets.get(sources.get(sheet).name);
-      if (old && !settings?.skipHeader && settings?.origin !== -1) {
-        const written = sheet_add_json(null, rows, ordered), { s: start, e: end } = utils.decode_range(written["!ref"]);
-        const isSame = Object.keys(written).every((at) => at[0] === "!" || placeOf(at)[1] !== start.r + 1 || sheet[at]?.v === written[at].v);
-        // The library would leave a total's formula, or another row's word, in what a list writes over it.
-        const isLonger = end.r + 1 > lastRowOf(old.cells), isList = listOf(rows) !== undefined;
-        for (let r = isSame ? start.r + 1 : end.r + 1; r <= end.r; r++)
-          for (let c = start.c; c <= end.c; c++) {
-            const at = utils.encode_cell({ r, c });
-            if (isLonger || (isList && !written[at] && !sheet[at]?.f)) delete sheet[at];
-          }
-        if (isSame && isLonger) rewritten.add(sheet);
+      const ordered = inOrder(rows, settings);
+      // The library would leave a formula, or another row's word, in what a list writes over it.
+      if (sources.has(sheet) && settings?.origin !== -1) {
+        const written = sheet_add_json(null, rows, ordered), cells = Object.keys(written).filter((at) => at[0] !== "!");
+        const columns = listOf(rows) ? new Set(cells.map((at) => placeOf(at)[0])) : [];
+        for (const row of new Set(cells.map((at) => placeOf(at)[1]))) for (const column of columns) delete sheet[column + row];
+        for (const at of cells) delete sheet[at];
       }
       return sheet_add_json(sheet, rows, ordered);
     };

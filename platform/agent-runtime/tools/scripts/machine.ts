@@ -8,6 +8,7 @@ import { parseCsv } from "@corvane/office/csv.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
+import { changesOf, type ScriptSheet } from "@corvane/office/revise/changesOf.ts";
 import type { SheetOrder } from "@corvane/office/revise/arrangeSheets.ts";
 import { reviseWorkbook, type RevisedSheet } from "@corvane/office/revise/reviseWorkbook.ts";
 import { QuickJS } from "quickjs-wasi";
@@ -60,13 +61,18 @@ function localize(method: string, value: string | number, settings: string, othe
     : date.toLocaleString(...chosen);
 }
 
-const revise = (workbook: ArrayBuffer, extension: string, sheets: string, order = "null") =>
-  reviseWorkbook(
-    new Uint8Array(workbook),
-    extension,
-    JSON.parse(sheets) as RevisedSheet[],
-    (JSON.parse(order) as SheetOrder | null) ?? undefined,
-  );
+const revise = (workbook: ArrayBuffer, extension: string, sheets: string) =>
+  reviseWorkbook(new Uint8Array(workbook), extension, JSON.parse(sheets) as RevisedSheet[]);
+
+/** Nothing where only the library can write what a script has made of the sheets. */
+function reviseSheets(workbook: ArrayBuffer, extension: string, sheets: string, order: string) {
+  const given = JSON.parse(sheets) as ScriptSheet[];
+  const size = given.reduce((sum, { cells }) => sum + cells.length, 0);
+  const revised = given.map((sheet) => changesOf(sheet, size));
+  return revised.every((sheet) => sheet !== undefined)
+    ? reviseWorkbook(new Uint8Array(workbook), extension, revised, JSON.parse(order) as SheetOrder)
+    : undefined;
+}
 
 const calculate = (workbook: ArrayBuffer, changes: string): string =>
   JSON.stringify(formulaResults(new Uint8Array(workbook), JSON.parse(changes) as ChangedCell[]));
@@ -194,6 +200,7 @@ export async function runInMachine(
     readRows,
     readValues,
     revise,
+    reviseSheets,
     storedFormulas,
     withoutTables,
   })) {

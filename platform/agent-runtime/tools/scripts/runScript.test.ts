@@ -17,6 +17,18 @@ const run = (code: string, ...files: string[]) => ({ tool: "run_script", input: 
 const AS_NEW =
   " It has no looks, charts and tables of the workbook that was read. Those of an .xlsx file stay if you change only cells, columns and sheets of what xlsx.readFile gave, and write that.";
 
+/** Each day's balance counts on from the one before. */
+function cashBook(): ExcelJS.Workbook {
+  const cash = new ExcelJS.Workbook();
+  cash.addWorksheet("Cash").addRows([
+    ["Day", "Amount", "Balance"],
+    ["Mon", 10, { formula: "B2", result: 10 }],
+    ["Tue", -3, { formula: "C2+B3", result: 7 }],
+    ["Wed", 5, { formula: "C3+B4", result: 12 }],
+  ]);
+  return cash;
+}
+
 test("an automation adds up a long list to the cent, joins PDFs, and makes slides and a workbook, unasked", async () => {
   const { cwd, runtime, prompt, toolResults } = await startConversation([
     [
@@ -322,7 +334,7 @@ test("a list that a script reads, sorts or shortens, and puts back, keeps its fo
     false,
   ]);
   expect(await columnOf("longer.xlsx")).toMatchObject([
-    [worth(2, 6), worth(3, 20), 5, worth(5, 7), { formula: "SUM(D2:D5)", result: 38 }],
+    [worth(2, 6), worth(3, 20), worth(4, 5), worth(5, 7), { formula: "SUM(D2:D5)", result: 38 }],
     true,
   ]);
 });
@@ -415,13 +427,7 @@ test("a balance stays right where a script turns its list round", async () => {
     ),
     "Done.",
   ]);
-  const cash = new ExcelJS.Workbook();
-  cash.addWorksheet("Cash").addRows([
-    ["Day", "Amount", "Balance"],
-    ["Mon", 10, { formula: "B2", result: 10 }],
-    ["Tue", -3, { formula: "C2+B3", result: 7 }],
-    ["Wed", 5, { formula: "C3+B4", result: 12 }],
-  ]);
+  const cash = cashBook();
   await cash.xlsx.writeFile(path.join(cwd, "cash.xlsx"));
   await prompt("Go", { approval: "never" });
   const latest = new ExcelJS.Workbook();
@@ -431,6 +437,59 @@ test("a balance stays right where a script turns its list round", async () => {
     return cell?.result ?? cell?.value;
   });
   expect(balances).toEqual([12, 7, 10]);
+});
+
+test("balances and sums hold wherever a script adds a row or takes one away, and however it does", async () => {
+  const ways = {
+    inserted: `rows.splice(2, 0, ["Sat", 100]); book.Sheets.Cash = utils.aoa_to_sheet(rows);`,
+    first: `rows.splice(1, 0, ["Sat", 100]); book.Sheets.Cash = utils.aoa_to_sheet(rows);`,
+    sorted: `rows.push(["Sat", 100]); book.Sheets.Cash = utils.aoa_to_sheet([rows[0], ...rows.slice(1).sort()]);`,
+    appended: `utils.sheet_add_aoa(Cash, [["Sat", 100]], { origin: "A5" });`,
+    overTotal: `utils.sheet_add_aoa(Cash, [["Sat", 100], ["Total", { t: "n", f: "SUM(B2:B6)" }]], { origin: "A6" });`,
+    shorter: `Cash["!ref"] = "A1:C3";`,
+    without: `rows.splice(1, 1); book.Sheets.Cash = utils.aoa_to_sheet(rows);`,
+  };
+  const { cwd, prompt } = await startConversation([
+    run(
+      Object.entries(ways)
+        .map(
+          ([name, change]) =>
+            `{ const { utils } = xlsx, book = xlsx.readFile("${name === "overTotal" ? "total" : "cash"}.xlsx"), { Cash } = book.Sheets;
+               const rows = utils.sheet_to_json(Cash, { header: 1 }); ${change} xlsx.writeFile(book, "${name}.xlsx"); }`,
+        )
+        .join("\n"),
+      "cash.xlsx",
+      "total.xlsx",
+    ),
+    "Done.",
+  ]);
+  const cash = cashBook();
+  cash.addWorksheet("Sum").getCell("A1").value = { formula: "SUM(Cash!B2:B4)", result: 12 };
+  await cash.xlsx.writeFile(path.join(cwd, "cash.xlsx"));
+  cash.getWorksheet("Cash")?.addRows([
+    ["Thu", 0, { formula: "C4+B5", result: 12 }],
+    ["Total", { formula: "SUM(B2:B5)", result: 12 }],
+  ]);
+  cash.getWorksheet("Sum")!.getCell("A1").value = { formula: "SUM(Cash!B2:B5)", result: 12 };
+  await cash.xlsx.writeFile(path.join(cwd, "total.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const found = async (name: string) => {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, `${name}.xlsx`));
+    const balances = book.getWorksheet("Cash")?.getColumn(3).values.slice(2);
+    const resultOf = (cell: unknown) => (cell as ExcelJS.CellFormulaValue).result;
+    return [balances?.map(resultOf), book.getWorksheet("Sum")?.getCell("A1").result];
+  };
+  const made = await Promise.all(Object.keys(ways).map(async (name) => [name, await found(name)]));
+  expect(Object.fromEntries(made)).toEqual({
+    inserted: [[10, 110, 107, 112], 112],
+    first: [[100, 110, 107, 112], 112],
+    sorted: [[10, 110, 107, 112], 112],
+    appended: [[10, 7, 12, 112], 112],
+    overTotal: [[10, 7, 12, 12, 112], 112],
+    shorter: [[10, 7], 7],
+    without: [[-3, 2], 2],
+  });
 });
 
 test("a sum on another sheet counts on what a script has changed in a list", async () => {
@@ -559,13 +618,7 @@ test("where a script deletes a column or row, or names a table's columns anew, a
     ),
     "Done.",
   ]);
-  const cash = new ExcelJS.Workbook();
-  cash.addWorksheet("Cash").addRows([
-    ["Day", "Amount", "Balance"],
-    ["Mon", 10, { formula: "B2", result: 10 }],
-    ["Tue", -3, { formula: "C2+B3", result: 7 }],
-    ["Wed", 5, { formula: "C3+B4", result: 12 }],
-  ]);
+  const cash = cashBook();
   cash.addWorksheet("Plan").addTable({
     name: "Costs",
     ref: "A1",

@@ -103,24 +103,27 @@ export function inRow(formula: string, ownSheet: string, from: number, to: numbe
   return isOwn ? moved : undefined;
 }
 
-/** Whether it counts on from one of these rows, as a balance does. A total counts all of them, in whatever order they are. */
-export function countsOnFrom(formula: string, ownSheet: string, rows: ReadonlySet<number>): boolean {
-  let isSo = false;
-  replaceReferences(formula, ({ sheet = ownSheet, first, last }) => {
-    const isBalance = last
-      ? (first.rowLock === "") !== (last.rowLock === "")
-      : first.rowLock === "" && rows.has(first.row);
-    isSo ||= isBalance && sheet.toLowerCase() === ownSheet.toLowerCase();
+/** Whether each row has it for itself, such as a price for its number of pieces. */
+export function isOfItsRow(formula: string, row: number): boolean {
+  let isSo = /\bROW\(\)|\[#This Row\]/i.test(formula);
+  replaceReferences(formula, ({ sheet, first, last }) => {
+    isSo ||= sheet === undefined && [first, last].some((each) => each?.row === row && each.rowLock === "");
     return { first, last };
   });
   return isSo;
 }
+
+/** Whether each row counts on from others, as a balance does. */
+export const countsOn = (formula: string, ownSheet: string, row: number): boolean =>
+  isOfItsRow(formula, row) && inRow(formula, ownSheet, row, row) === undefined;
 
 /** Rows that are added below a row of a sheet, or with a negative count, those below it that are deleted. */
 export interface RowChange {
   readonly sheet: string;
   readonly after: number;
   readonly count: number;
+  /** Whether they are added at the start of a list. Whatever counts that from its first row takes them in. */
+  readonly isStart?: boolean;
 }
 
 /** Nothing for a row that is deleted. */
@@ -129,20 +132,40 @@ export function movedRow(row: number, { after, count }: RowChange): number | und
   return count < 0 && row <= after - count ? undefined : row + count;
 }
 
+type Corners = Pick<FormulaReference, "first" | "last">;
+
+/** Nothing where all of the cells are deleted. */
+function movedCorners({ first, last }: Corners, change: RowChange, doesGrow: boolean): Corners | undefined {
+  const { after, count, isStart = false } = change;
+  const start = movedRow(first.row, change);
+  if (!last) return start === undefined ? undefined : { first: { ...first, row: start }, last };
+  const isOneRow = first.row === last.row && (first.column === undefined || first.column !== last.column);
+  const takesIn = count > 0 && !isOneRow;
+  const grows = takesIn && last.row === after && (doesGrow || last.rowLock !== "");
+  const from = takesIn && isStart && first.row === after + 1 ? first.row : (start ?? after + 1);
+  const to = grows ? after + count : (movedRow(last.row, change) ?? after);
+  return to < from ? undefined : { first: { ...first, row: from }, last: { ...last, row: to } };
+}
+
 /**
  * A formula after such a change, wherever it stands. With `doesGrow`, a range that ends above new rows takes them in, as
- * a total or a chart should.
+ * a total or a chart should. Without, only one whose end is fixed does.
  */
 export function withMovedRows(formula: string, ownSheet: string, change: RowChange, doesGrow = true): string {
-  const { after, count } = change;
+  const changed = change.sheet.toLowerCase();
+  return replaceReferences(formula, ({ sheet = ownSheet, ...corners }) =>
+    sheet.toLowerCase() === changed ? movedCorners(corners, change, doesGrow) : corners,
+  );
+}
+
+/** A formula that stays where it is and counts on from the row above, whichever that is now. Only fixed rows move. */
+export function withMovedLocks(formula: string, ownSheet: string, change: RowChange): string {
   const changed = change.sheet.toLowerCase();
   return replaceReferences(formula, ({ sheet = ownSheet, first, last }) => {
-    if (sheet.toLowerCase() !== changed) return { first, last };
-    const start = movedRow(first.row, change);
-    if (!last) return start === undefined ? undefined : { first: { ...first, row: start }, last };
-    const grows = doesGrow && count > 0 && last.row === after && first.row < after;
-    const from = start ?? after + 1;
-    const to = grows ? after + count : (movedRow(last.row, change) ?? after);
-    return to < from ? undefined : { first: { ...first, row: from }, last: { ...last, row: to } };
+    const moved = sheet.toLowerCase() === changed ? movedCorners({ first, last }, change, true) : undefined;
+    return {
+      first: first.rowLock && moved ? moved.first : first,
+      last: last?.rowLock && moved ? moved.last : last,
+    };
   });
 }

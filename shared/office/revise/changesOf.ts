@@ -1,0 +1,357 @@
+import { movedRow, type RowChange } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import { cellReference, parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import type { CellContent, RevisedCell, RevisedSheet } from "./reviseWorkbook.ts";
+
+/** A cell as a script has read it, or left it. */
+export interface ScriptCell extends Pick<RevisedCell, "format" | "isUsual" | "look"> {
+  readonly value?: string | number | boolean;
+  /** Without "=". */
+  readonly formula?: string;
+  /** Whether its formula has no result. */
+  readonly isError?: boolean;
+  /** Whether the script has never touched it. */
+  readonly isLeft?: boolean;
+  /** Whether the script has taken its formula away. */
+  readonly isFixed?: boolean;
+  /** What lies on it, such as a comment, in words. */
+  readonly notes?: string;
+}
+
+type Cells = readonly (readonly [name: string, cell: ScriptCell])[];
+
+export interface ScriptSheet extends Pick<RevisedSheet, "name" | "widths" | "merges" | "filter"> {
+  /** Nothing for a new one. */
+  readonly before?: Cells;
+  readonly cells: Cells;
+  /** Whether the script has made it anew. */
+  readonly isReplaced: boolean;
+}
+
+/** By column. */
+type Row = ReadonlyMap<number, ScriptCell>;
+/** By their numbers. */
+type Rows = readonly Row[];
+
+const isEmpty = ({ value, formula }: ScriptCell) => (value ?? formula) === undefined;
+
+function rowsOf(cells: Cells): Rows {
+  const rows: Map<number, ScriptCell>[] = [new Map()];
+  for (const [name, cell] of cells) {
+    const { row, column } = parseCellReference(name) ?? {};
+    if (row === undefined || column === undefined || isEmpty(cell)) continue;
+    while (rows.length <= row) rows.push(new Map());
+    rows[row]?.set(column, cell);
+  }
+  return rows;
+}
+
+const isAlike = (one: unknown, other: unknown) =>
+  one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-9);
+
+/** The first one that names the columns. A title stands by itself, and a total has formulas. */
+function headingRowOf(rows: Rows): number {
+  const widest = rows.reduce((most, { size }) => Math.max(most, size), 1);
+  const least = Math.max(Math.min(widest, 2), widest - 1);
+  return rows.findIndex((row) => row.size >= least && !row.values().some(({ formula }) => formula));
+}
+
+const wordsOf = (row: Row, isTold: (value: unknown, column: number) => boolean): string => {
+  const told = Array.from(row)
+    .filter(([column, { value }]) => isTold(value, column))
+    .toSorted(([one], [other]) => one - other)
+    .map(([column, { value }]) => [column, typeof value === "number" ? value.toPrecision(12) : value]);
+  return told.length > 0 ? JSON.stringify(told) : "";
+};
+
+/** People tell rows apart by the column with the most different texts, such as names. */
+function nameColumnOf(rows: Rows): number {
+  const columns = new Map<number, Set<unknown>>();
+  for (const row of rows)
+    for (const [column, { value }] of row)
+      if (typeof value === "string") columns.set(column, (columns.get(column) ?? new Set()).add(value));
+  return [...columns].reduce(
+    (one, other) => (other[1].size > one[1].size ? other : one),
+    [0, new Set<unknown>()],
+  )[0];
+}
+
+/**
+ * Whether a row below a list is one more of it. Sums elsewhere would count a total twice. `like` is the list's last row, as
+ * it was.
+ */
+function goesOn(rows: Rows, row: number, headingRow: number, like: Row | undefined): boolean {
+  let first = row;
+  while (first - 1 > headingRow && (rows[first - 1]?.size ?? 0) > 0) first -= 1;
+  const list = rows.slice(first, row);
+  const own = rows[row] ?? new Map<number, ScriptCell>();
+  const columns = Array.from(list[0] ?? [], ([column, { value }]) =>
+    !like?.get(column)?.formula && list.every((each) => typeof each.get(column)?.value === typeof value)
+      ? column
+      : 0,
+  ).filter(Boolean);
+  if (!columns.every((column) => typeof own.get(column)?.value === typeof list[0]?.get(column)?.value))
+    return false;
+  const isSum = ([column, { value }]: readonly [number, ScriptCell]) => {
+    const above = list.map((each) => each.get(column)?.value).filter((each) => typeof each === "number");
+    return (
+      above.length > 1 &&
+      value !== 0 &&
+      isAlike(
+        value,
+        above.reduce((sum, each) => sum + each, 0),
+      )
+    );
+  };
+  return columns.length > 0 && !Array.from(own).some(isSum);
+}
+
+const isWithin = (some: ReadonlySet<unknown>, all: ReadonlySet<unknown>) =>
+  some.values().every((value) => all.has(value));
+
+/** The columns in which no row has got another value. */
+function unchangedColumns(old: Rows, now: Rows): ReadonlySet<number> {
+  const [before, after] = [old, now].map((rows) => {
+    const columns = new Map<number, Set<unknown>>();
+    for (const row of rows)
+      for (const [column, { value }] of row)
+        columns.set(column, (columns.get(column) ?? new Set()).add(value));
+    return columns;
+  }) as [Map<number, Set<unknown>>, Map<number, Set<unknown>>];
+  const isUnchanged = ([column, values]: readonly [number, ReadonlySet<unknown>]) => {
+    const others = after.get(column) ?? new Set();
+    return isWithin(values, others) || isWithin(others, values);
+  };
+  return new Set(
+    Array.from(before)
+      .filter(isUnchanged)
+      .map(([column]) => column),
+  );
+}
+
+interface Origins {
+  /** Which row each one was. Nothing for a new one. */
+  readonly of: (number | undefined)[];
+  /** Those that say something else now. */
+  readonly retold: ReadonlySet<number>;
+  /** Whether all rows say what they said, in whatever order. */
+  readonly isSame: boolean;
+}
+
+/** A row is the one that said the same, or else the one between the same neighbours. */
+function originsOf(old: Rows, now: Rows, isReplaced: boolean): Origins {
+  const of: (number | undefined)[] = [0];
+  const taken = new Set([0]);
+  const pair = (row: number, from: number) => {
+    of[row] = from;
+    taken.add(from);
+  };
+  const nameColumn = nameColumnOf(old);
+  const unchanged = unchangedColumns(old, now);
+  const keys = [
+    (row: Row) => wordsOf(row, (value) => value !== undefined),
+    (row: Row) => (unchanged.has(nameColumn) ? wordsOf(row, (_, column) => unchanged.has(column)) : ""),
+    (row: Row) => wordsOf(row, (value) => typeof value === "string"),
+    (row: Row) => wordsOf(row, (_, column) => column === nameColumn),
+  ];
+  let isSame = true;
+  for (const [index, keyOf] of keys.entries()) {
+    const left = Array.from(old.keys()).filter((row) => !taken.has(row));
+    const places = Map.groupBy(left, (row) => keyOf(old[row] as Row));
+    let above = 0;
+    for (const [row, cells] of now.entries()) {
+      const key = of[row] === undefined ? keyOf(cells) : "";
+      const found = key ? places.get(key) : undefined;
+      if (found?.length) {
+        const [from = 0] = found.splice(
+          Math.max(
+            0,
+            found.findIndex((each) => each > above),
+          ),
+          1,
+        );
+        pair(row, from);
+        isSame &&= index === 0;
+      }
+      above = of[row] ?? above;
+    }
+  }
+  const retold = new Set<number>();
+  const pairBeside = (row: number, from: number) => {
+    const [before, cells] = [old[from], now[row]];
+    if (of[row] !== undefined || taken.has(from) || !before || !cells) return;
+    if ((before.size === 0) !== (cells.size === 0)) return;
+    pair(row, from);
+    if (cells.size > 0) isSame = false;
+    if (isReplaced) retold.add(row);
+  };
+  for (const row of now.keys()) pairBeside(row, (of[row - 1] ?? Infinity) + 1);
+  for (const row of Array.from(now.keys()).toReversed()) pairBeside(row, (of[row + 1] ?? 0) - 1);
+  // Whatever is typed into an empty row below a list may go on with that.
+  const headingRow = of.indexOf(headingRowOf(old));
+  for (const row of now.keys()) {
+    const from = (of[row - 1] ?? Infinity) + 1;
+    if (
+      of[row] === undefined &&
+      !taken.has(from) &&
+      old[from]?.size === 0 &&
+      !goesOn(now, row, headingRow, old[from - 1])
+    )
+      pair(row, from);
+  }
+  isSame &&= now.every(({ size }, row) => size === 0 || of[row] !== undefined);
+  isSame &&= old.every(({ size }, row) => size === 0 || taken.has(row));
+  return { of, retold, isSame };
+}
+
+type Changes = readonly Omit<RowChange, "sheet">[];
+
+/** Each of them takes the time that all of the workbook's cells take. */
+const MAX_CHANGED_CELLS = 200_000;
+
+/** Rows that follow each other are one change. */
+const grouped = (rows: readonly number[]): (readonly [first: number, count: number])[] =>
+  Array.from(
+    Map.groupBy(rows.entries(), ([at, row]) => row - at).values(),
+    (group) => [group[0]?.[1] ?? 0, group.length] as const,
+  );
+
+/** The rows that come and go, as people would add or delete them. */
+function rowChangesOf(old: Rows, now: Rows, of: Origins["of"], size: number): Changes {
+  const kept = new Set(of);
+  const headingRow = headingRowOf(old);
+  // Below the last row that was there, only what goes on with the list.
+  const first = of.length;
+  let length = first;
+  while ((now[length]?.size ?? 0) > 0) length += 1;
+  while (length > first && !goesOn(now, length - 1, of.indexOf(headingRow), old[of.at(-1) ?? 0])) length -= 1;
+  // Of a list that is emptied, the sums that count it need rows, and so do tables.
+  if (of.length - 1 <= of.indexOf(headingRow)) return [];
+  const deleted = grouped(Array.from(old.keys()).filter((row) => !kept.has(row)));
+  const added = grouped(Array.from(now.keys()).filter((row) => row < length && of[row] === undefined));
+  const known = of.filter((from) => from !== undefined);
+  const isInOrder = known.every((from, at) => at === 0 || from > (known[at - 1] ?? 0));
+  if (isInOrder && (deleted.length + added.length) * size < MAX_CHANGED_CELLS)
+    return [
+      ...deleted.toReversed().map(([first, count]) => ({ after: first - 1, count: -count })),
+      ...added.map(([first, count]) => ({ after: first - 1, count, isStart: of[first - 1] === headingRow })),
+    ];
+  const more = length - old.length;
+  let end = old.length;
+  while (end > 1 && of[end - 1 + more] === end - 1) end -= 1;
+  return more === 0 ? [] : [{ after: end - 1 + Math.min(0, more), count: more }];
+}
+
+/** Where each row stands after such changes. Nothing for a deleted one. */
+const placeAfter = (row: number, changes: Changes): number | undefined =>
+  changes.reduce<number | undefined>(
+    (place, change) => place && movedRow(place, { ...change, sheet: "" }),
+    row,
+  );
+
+/** Sorted or shortened, a list still has its headings. */
+const hasHeadings = (old: Rows, now: Rows): boolean => {
+  const row = headingRowOf(old);
+  return Array.from(old[row] ?? []).every(([column, { value }]) => now[row]?.get(column)?.value === value);
+};
+
+const contentOf = ({ value, formula }: ScriptCell): CellContent =>
+  formula === undefined ? { value } : { formula };
+
+/** How it looks now, if the script has changed that. */
+const looksOf = (cell: ScriptCell, old: ScriptCell | undefined): Partial<RevisedCell> => ({
+  ...(cell.format && cell.format !== old?.format && { format: cell.format, isUsual: cell.isUsual }),
+  ...(cell.look && JSON.stringify(cell.look) !== JSON.stringify(old?.look) && { look: cell.look }),
+});
+
+interface Place {
+  /** The cell's, as it was in the row that stands there now. */
+  readonly source: ScriptCell | undefined;
+  /** What stands there until it is written. */
+  readonly present: ScriptCell | undefined;
+  /** Where the source stands until then. */
+  readonly origin: string | undefined;
+  readonly isSorted: boolean;
+  readonly isNewRow: boolean;
+}
+
+/** What is to be written into a cell. Nothing where it has that already. */
+function contentFor(
+  cell: ScriptCell,
+  { source, present, origin, isSorted, isNewRow }: Place,
+): Partial<RevisedCell> {
+  const { value, formula } = cell;
+  const isResult =
+    source?.formula !== undefined &&
+    (formula === undefined
+      ? !cell.isFixed && (isAlike(value, source.value) || (source.isError && value === undefined))
+      : formula === source.formula);
+  if (isResult && !isSorted) return {};
+  if (isResult && origin) return { origin, content: { value: source.value } };
+  if (isResult && present?.formula !== undefined) return {};
+  if (formula !== undefined) return cell.isLeft ? {} : { content: { formula } };
+  // What a new row leaves empty is calculated as in the others.
+  if (isNewRow && value === undefined && present?.formula !== undefined) return {};
+  if (present?.formula === undefined && isAlike(value, present?.value)) return {};
+  return { content: { value }, ...(!cell.isFixed && { mayBeResult: true }) };
+}
+
+/**
+ * What a script has made of a sheet: rows that were there, with other values in some of their cells, and rows that come or
+ * go, in whatever order. Nothing where its columns are others.
+ */
+export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | undefined {
+  const { before, cells, isReplaced, ...own } = sheet;
+  if (!before) {
+    const all = cells.map(([name, cell]) => ({
+      name,
+      content: contentOf(cell),
+      ...looksOf(cell, undefined),
+    }));
+    return { ...own, cells: all };
+  }
+  const [old, now] = [rowsOf(before), rowsOf(cells)];
+  if (isReplaced && !hasHeadings(old, now)) return undefined;
+  const { of, retold, isSame } = originsOf(old, now, isReplaced);
+  const rows = rowChangesOf(old, now, of, size);
+  const places = Array.from(old.keys(), (row) => placeAfter(row, rows));
+  const there: number[] = [];
+  for (const [row, place] of places.entries()) if (place !== undefined) there[place] = row;
+  const isSorted = of.some((from, row) => from !== there[row]);
+  const written = new Set(
+    cells.flatMap(([name, { isLeft }]) => (isLeft ? [] : [parseCellReference(name)?.column])),
+  );
+  const revised: RevisedCell[] = [];
+  const moves: [number, number][] = [];
+  const others: number[] = [];
+  for (let row = 1; row < Math.max(now.length, there.length); row += 1) {
+    const [from, stood] = [of[row], there[row]];
+    const isMoved = from !== stood;
+    const place = from === undefined ? undefined : places[from];
+    if (isMoved || retold.has(row)) others.push(row);
+    if (place !== undefined && !retold.has(row)) moves.push([place, row]);
+    const [sources, present, given] = [old[from ?? -1], old[stood ?? -1], now[row]];
+    for (const column of new Set([sources, present, given].flatMap((each) => [...(each?.keys() ?? [])]))) {
+      const name = cellReference({ row, column });
+      const [source, standing] = [sources?.get(column), present?.get(column)];
+      const found = given?.get(column) ?? {};
+      // The library writes nothing where a row has nothing, so that another one's word would stay there.
+      const isOthers =
+        isMoved && found.isLeft && !found.formula && (source?.isError ?? true) && written.has(column);
+      const cell = isOthers ? {} : found;
+      if (cell.notes && cell.notes !== (source ?? standing)?.notes) return undefined;
+      revised.push({
+        name,
+        ...contentFor(cell, {
+          source,
+          present: standing,
+          origin: place === undefined ? undefined : cellReference({ row: place, column }),
+          isSorted,
+          isNewRow: from === undefined && given !== undefined && given.size > 0,
+        }),
+        ...looksOf(cell, source ?? standing),
+      });
+    }
+  }
+  const changed = revised.filter((cell) => Object.keys(cell).length > 1);
+  return { ...own, cells: changed, rows, moves, others, isSame };
+}
