@@ -55,6 +55,7 @@ export function workMessageNotificationFromEvent(
 
 interface GroupMessage {
   readonly id: string;
+  readonly sequence?: number | undefined;
   readonly senderId?: string | undefined;
   readonly senderType?: string | undefined;
   readonly textKind?: TextKind | undefined;
@@ -71,6 +72,8 @@ interface GroupRoom {
   readonly kind: string;
   readonly title: string;
   readonly muted?: boolean | undefined;
+  /** How far the user has read, here or at another computer. */
+  readonly readSequence?: number | undefined;
 }
 
 /** What is read of a loaded room. */
@@ -112,6 +115,8 @@ export function desktopWorkMessageFromGroupData(
   const message = messages.find(({ id }) => isSameId(id, reference.messageId));
   const room = [activeRoom, ...rooms].find((each) => isSameId(each?.id, reference.roomId));
   if (!message || !room || room.muted === true || isSameId(message.senderId, actorId)) return undefined;
+  const { sequence = Infinity } = message;
+  if (sequence <= (room.readSequence ?? 0)) return undefined;
   const body =
     groupChatInvitationNotificationBody(message, actorId, locale) ??
     withMentionTokens(message.content, message.mentions);

@@ -35,6 +35,8 @@ export function createChatNotices(
 ): (event: EventEnvelopeV1) => void {
   const { workspaceId, actorId, startedAt, signal, current } = context;
   const handled = new Set<string>();
+  /** The last message of each chat. */
+  const latest = new Map<string, string>();
 
   async function showWorkMessageNotification(message: WorkMessageNotification): Promise<void> {
     const id = message.messageId.toLowerCase();
@@ -42,6 +44,7 @@ export function createChatNotices(
     handled.add(id);
     const [oldest = ""] = handled;
     if (handled.size > MAX_REMEMBERED_MESSAGES) handled.delete(oldest);
+    latest.set(message.roomId, id);
 
     const { t } = current();
     const [preferences, body] = await Promise.all([
@@ -52,6 +55,8 @@ export function createChatNotices(
       throw error;
     });
     if (signal.aborted) return;
+    // After a sleep, those of a whole night come at once.
+    if (latest.get(message.roomId) !== id && !message.isMention) return;
     await showChatNotice(
       context,
       {

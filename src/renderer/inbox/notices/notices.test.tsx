@@ -306,6 +306,35 @@ test("a chat message that arrives by both routes is announced once", async () =>
   await expectShown("body", ["Lunch? At 12*30*", "Yes"]);
 });
 
+test("after a sleep, a chat tells of its last message and of those that name the user, but of none that they have read", async () => {
+  const { context, expectShown } = setUp();
+  const roomId = uuid();
+  const me = { id: actorId, type: "MEMBER", name: "Ann" } as const;
+  const messages = [[], [], [me], [], []].map((mentions, index) => ({
+    id: uuid(),
+    sequence: index + 1,
+    content: String(index + 1),
+    mentions,
+  }));
+  const room = { id: roomId, kind: "GROUP", title: "Team", readSequence: 1 };
+  const handle = createChatNotices(context, async () => ({ messages, rooms: [room] }));
+  const wake = () => {
+    for (const { id: messageId } of messages)
+      handle({
+        ...event("group_chat", "GROUPCHAT_MESSAGE_ADDED", 20, { messageId }),
+        aggregateId: roomId,
+      });
+  };
+  wake();
+  await expectShown("body", ["3", "5"]);
+  room.readSequence = 7;
+  for (const sequence of [6, 7, 8]) {
+    messages.push({ id: uuid(), sequence, content: String(sequence), mentions: [] });
+    if (sequence > 6) wake();
+  }
+  await expectShown("body", ["3", "5", "8"]);
+});
+
 test("with messages off, members hear of those that mention them or everybody, unless the group is muted", async () => {
   const { context, expectShown } = setUp({}, (kind) => (kind === "MENTION" ? ["DESKTOP"] : []));
   const send = (content: string, mentions: readonly RoomMention[], muted = false) => {
@@ -353,6 +382,8 @@ test("an agent that waits in a room tells its sender what it wants, unless they 
   await expectShown("body", ["The agent asks for your permission\nrm *old*"]);
   expect(shown[0]).toMatchObject({ title: "Team", target: { type: "GROUP_CHAT", id: roomId } });
   update({ actorId: uuid() });
+  // It was answered on another computer while this one slept.
+  update();
   update({ state: "running" });
   update({}, 5);
   update();
@@ -389,31 +420,34 @@ test("inbox news is announced once, and a reported read wins over a load under w
   await unread.refresh();
   await expectShown("title", ["news"]);
 
-  // Somebody has handed over a task, and changed four others.
-  const change = (title: string, targetId: string, targetType = "WORK_ITEM") =>
-    items.push({
-      ...item(title, 40),
-      kind: title === "1" || targetType !== "WORK_ITEM" ? "ASSIGNMENT" : "SUBSCRIPTION",
-      targetType,
-      targetId,
-      context: { desktopEligible: true },
-    });
-  for (const id of ["1", "2", "3", "4", "5"]) change(id, id);
+  // Somebody has changed four tasks, and handed over another.
+  const change = (
+    title: string,
+    targetId: string,
+    kind: InboxNotification["kind"] = "SUBSCRIPTION",
+    targetType = "WORK_ITEM",
+  ) => items.push({ ...item(title, 40), kind, targetType, targetId, context: { desktopEligible: true } });
+  for (const id of ["1", "2", "3", "4"]) change(id, id);
+  change("5", "5", "ASSIGNMENT");
   await unread.refresh();
-  await expectShown("title", ["news", "1", "2", "3"]);
+  await expectShown("title", ["news", "1", "2", "3", "5"]);
   change("2 is done", "2");
   await unread.refresh();
-  await expectShown("title", ["news", "1", "2", "3", "2 is done"]);
+  await expectShown("title", ["news", "1", "2", "3", "5", "2 is done"]);
   // Somebody has submitted a folder of documents.
-  for (const id of ["a", "b", "c", "d", "e"]) change(id, id, "KNOWLEDGE_DOCUMENT");
+  for (const id of ["a", "b", "c", "d", "e"]) change(id, id, "ASSIGNMENT", "KNOWLEDGE_DOCUMENT");
   await unread.refresh();
-  await expectShown("title", ["news", "1", "2", "3", "2 is done", "a", "b", "c"]);
+  await expectShown("title", ["news", "1", "2", "3", "5", "2 is done", "a", "b", "c"]);
+  // An automation has worked all night.
+  for (const title of ["At six", "At five"]) change(title, "report", "SUBSCRIPTION", "AUTOMATION");
+  await unread.refresh();
+  await expectShown("title", ["news", "1", "2", "3", "5", "2 is done", "a", "b", "c", "At six"]);
 
   const report = (detail: object) => void dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
   report({ workspaceId: "another", unreadCount: 9 });
   duringLoad = () => report({ workspaceId, unreadCount: 0 });
   await unread.refresh();
-  expect(counts).toEqual([1, 3, 3, 8, 9, 14, 0]);
+  expect(counts).toEqual([1, 3, 3, 8, 9, 14, 16, 0]);
 });
 
 test("a due reminder stands in the window, unless the system has just shown it", async () => {

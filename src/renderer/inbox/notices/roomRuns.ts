@@ -14,6 +14,8 @@ export function createRoomRunNotices(
   loadRoom: (roomId: string) => Promise<GroupChatView>,
 ): (event: EventEnvelopeV1) => void {
   const { bridge, workspaceId, actorId, startedAt, signal, current } = context;
+  /** The last news of each message that agents work on. After a sleep, what has been answered meanwhile comes as well. */
+  const latest = new Map<string | undefined, string>();
 
   /** What the agent wants, as far as this computer knows it. */
   async function readRequest(roomId: string, sourceMessageId: string) {
@@ -36,14 +38,15 @@ export function createRoomRunNotices(
     };
   }
 
-  async function announce({ aggregateId: roomId, eventId }: EventEnvelopeV1, awaitedId: string | undefined) {
+  async function announce(event: EventEnvelopeV1, awaitedId: string | undefined) {
+    const { aggregateId: roomId, eventId } = event;
     const [{ rooms }, request, preferences, { notificationDisplayText }] = await Promise.all([
       loadRoom(roomId),
       awaitedId === undefined ? undefined : readRequest(roomId, awaitedId),
       loadChatNoticePreferences(context, "EXECUTION"),
       loadNotificationTexts(),
     ]);
-    if (signal.aborted) return;
+    if (signal.aborted || latest.get(payloadString(event, "sourceMessageId")) !== eventId) return;
     const { t } = current();
     const asking = request?.isPermission
       ? "desktop.workbench.permission.title"
@@ -67,12 +70,13 @@ export function createRoomRunNotices(
   }
 
   return (event) => {
+    if (event.eventType !== "GROUPCHAT_EXECUTION_UPDATED") return;
+    latest.set(payloadString(event, "sourceMessageId"), event.eventId);
     const state = payloadString(event, "state");
     const isWaiting = state === "waiting_input";
     // Nobody waits for an answer that they haven't asked for.
     const isFailure = state === "failed" && event.payload?.["unasked"] !== true;
     const isOwn =
-      event.eventType === "GROUPCHAT_EXECUTION_UPDATED" &&
       (isWaiting || isFailure) &&
       isSameId(payloadString(event, "actorId"), actorId) &&
       Date.parse(event.occurredAt) > startedAt;

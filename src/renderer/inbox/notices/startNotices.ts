@@ -43,10 +43,11 @@ function roomLoader({ bridge, workspaceId, current }: NoticeContext) {
       false,
       true,
     );
-    const rooms = view.rooms.map(({ id, kind, title, preference: { muted } }) => ({
+    const rooms = view.rooms.map(({ id, kind, title, readSequence, preference: { muted } }) => ({
       id,
       kind,
       title,
+      readSequence,
       muted,
     }));
     return { messages: view.messages, rooms };

@@ -42,21 +42,22 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   const baseline = new InboxSystemNotificationState(startedAt);
   const shownBySystem = new Set<string>();
   let revision = 0;
-  /** When the system told of each task, and of each document, last. */
-  const told = { WORK_ITEM: new Map<string | undefined, number>(), KNOWLEDGE_DOCUMENT: new Map() };
+  /** When the system told of each task and document last, and as part of what. */
+  const told = new Map<string | undefined, { readonly at: number; readonly burst: string }>();
 
   /**
    * Somebody can change or hand over hundreds of them at once. After the first few, others know where to look. Of those,
-   * they hear how it goes on.
+   * they hear how it goes on. Whoever has heard of changes still hears of what is handed over.
    */
   function isOfBurst({ kind, targetType, targetId }: InboxNotification): boolean {
     if (!isOneOf(kind, ["SUBSCRIPTION", "ASSIGNMENT", "INVITATION"])) return false;
     if (!isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT"])) return false;
-    const lately = told[targetType];
     const now = Date.now();
-    for (const [id, at] of lately) if (now - at >= BURST_MS) lately.delete(id);
-    if (!lately.has(targetId) && lately.size >= MAX_OF_BURST) return true;
-    lately.set(targetId, now);
+    for (const [id, { at }] of told) if (now - at >= BURST_MS) told.delete(id);
+    const { burst } = told.get(targetId) ?? { burst: `${kind} ${targetType}` };
+    const count = [...told.values()].filter((each) => each.burst === burst).length;
+    if (!told.has(targetId) && count >= MAX_OF_BURST) return true;
+    told.set(targetId, { at: now, burst });
     return false;
   }
 
@@ -68,8 +69,15 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   async function announce(items: readonly InboxNotification[]): Promise<void> {
     const preferences = items.length > 0 && (await loadNoticePreferences(context));
     if (!preferences) return;
+    const subjects = new Set<string>();
     for (const item of items) {
+      const { kind, targetId } = item;
       if (!isToldOutside(item, preferences, document.hasFocus()) || isOfBurst(item)) continue;
+      // After a sleep, all that an automation has brought comes at once, the newest first.
+      if (kind === "SUBSCRIPTION" && targetId !== undefined) {
+        if (subjects.has(targetId)) continue;
+        subjects.add(targetId);
+      }
       // An item is offered only once, so one that the host refuses must not take the others with it.
       await showInboxNotice(context, item).then(
         () => preferences.isPermitted && shownBySystem.add(item.id),
