@@ -78,5 +78,6 @@ test("one change brings whoever waits one notice outside the window, and their c
   expect(say(ann, "Five")).toEqual(["ben!", "carl"]);
   expect(change(ben, { status: "IN_REVIEW", assignees: assignedTo(carl) })).toEqual(["ann!", "carl"]);
   expect(change(ben, { status: "TODO", assignees: assignedTo(ben) })).toEqual(["ann!", "carl"]);
+  expect(change(ben, { assignees: [] })).toEqual(["ann!"]);
   expect(change(ben, { status: "DONE" })).toEqual(["ann!", "carl"]);
 });

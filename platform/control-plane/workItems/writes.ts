@@ -232,6 +232,8 @@ function tellOfLeaving(
     by: callerActor(plane, caller),
     to: left.includes(caller.actorId) && !knows ? [...left, item.createdBy] : left,
     body: item.assignees.map(({ name }) => name).join(", "),
+    // Nobody works for them any more.
+    awaitedBy: [item.createdBy],
     locale: caller.locale,
   });
 }
