@@ -298,6 +298,17 @@ test("agents hear which document of a title is the latest, also where a search f
   expect(read.items[0]?.edition).toContain(", the latest of 2");
 });
 
+test("of reports that say the same, people and agents find the newest first", async () => {
+  const { owner, add, ready } = await start();
+  for (const count of [101, 102, 103])
+    await ready(owner, await add(owner, PERSONAL_LIBRARY, "Stock.md", `There are ${count} tents in stock.`));
+  const request = { query: "tents in stock", page: 1, pageSize: 1 } as const;
+  const evidence = await owner.api.retrieveKnowledgeEvidence("", { ...request, locale: "en-US" });
+  expect(evidence.items[0]?.content).toContain("103");
+  const { items } = await owner.api.searchKnowledge({ query: request.query });
+  expect(JSON.stringify(items[0]?.excerpt)).toContain("103");
+});
+
 test("agents hear that a list goes on behind the passage that answers them", async () => {
   const { owner, add, ready } = await start();
   const steps = Array.from({ length: 60 }, (_, step) => `${step + 1}. Hand over the keys of room ${step}.`);

@@ -9,6 +9,7 @@ import {
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { askedParts, inTurn } from "../documents/text/askedParts.ts";
+import { newestFirst } from "../documents/text/editions.ts";
 import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
 import {
   allWords,
@@ -247,7 +248,8 @@ async function rankPassages(plane: ControlPlane, terms: readonly string[], condi
         SELECT passage, hits.rank AS rank, documents.position AS document, passages.revision
         ${fromIndex} WHERE ${condition}),
       best AS MATERIALIZED (
-        SELECT passage, rank FROM found WHERE revision <> ${TITLE_REVISION} ORDER BY rank LIMIT ${MAX_EVIDENCE}),
+        SELECT passage, rank FROM found WHERE revision <> ${TITLE_REVISION}
+        ORDER BY rank, passage DESC LIMIT ${MAX_EVIDENCE}),
       titled AS MATERIALIZED (
         SELECT document, rank FROM found WHERE revision = ${TITLE_REVISION} ORDER BY rank LIMIT ${MAX_TITLED}),
       inside AS MATERIALIZED (
@@ -267,19 +269,23 @@ async function rankPassages(plane: ControlPlane, terms: readonly string[], condi
       ORDER BY place, rank, ordinal`,
   );
   const passages = rows.map(passageOf);
+  const found = rows.map(toDocument);
   const scores = shareLikeScores(
     wanted,
-    rows.map((row, index) => {
-      const { title, tags } = toDocument(row);
+    found.map(({ title, tags }, index) => {
       const passage = passages[index];
       return new Set(indexTerms([title, ...tags, passage ? passageText(passage) : ""].join("\n")));
     }),
     ASKED_TERMS,
   );
-  return rows
-    .map((row, index) => ({ row, passage: passages[index], score: scores[index] ?? 0 }))
-    .toSorted((one, other) => other.score - one.score)
-    .slice(0, MAX_EVIDENCE);
+  const hits = rows
+    .flatMap((row, index) => {
+      const [document, passage, score = 0] = [found[index], passages[index], scores[index]];
+      return document && passage ? { row, document, passage, score } : [];
+    })
+    .toSorted((one, other) => other.score - one.score);
+  const ranked = newestFirst(hits, ({ document: { title, createdAt: storedAt } }) => ({ title, storedAt }));
+  return ranked.slice(0, MAX_EVIDENCE);
 }
 
 /** Of a long list, only the passage with its first words may be found. Nothing is missing that is given beside it. */
@@ -314,13 +320,10 @@ export async function retrieveEvidence(
   const ranked = [...Map.groupBy(inTurn(found), ({ row }) => row["position"]).values()].map((same) =>
     same.reduce((best, each) => (each.score > best.score ? each : best)),
   );
-  const shown = ranked
-    .slice((page - 1) * pageSize, page * pageSize)
-    .map((each) => ({ ...each, document: toDocument(each.row) }));
+  const shown = ranked.slice((page - 1) * pageSize, page * pageSize);
   const titles = shown.map(({ document }) => document.title);
   const editions = await readEditions(plane, reader, titles, editionsAmong);
-  const items = shown.flatMap(({ row, document: { id, title, libraryId }, passage, score }) => {
-    if (!passage) return [];
+  const items = shown.map(({ row, document: { id, title, libraryId }, passage, score }) => {
     const revision = row["revision"] as number;
     return {
       reference: referenceOf(id, revision, passage.ordinal),

@@ -2,7 +2,7 @@ import path from "node:path";
 import type { KnowledgeHit, KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
 import { ASKED_BEFORE_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import { askedParts, inTurn } from "../../documents/text/askedParts.ts";
-import { editionsOf } from "../../documents/text/editions.ts";
+import { editionsOf, newestFirst } from "../../documents/text/editions.ts";
 import { indexTerms } from "../../documents/text/terms.ts";
 import { selectLikeWords, selectRanked, shareLikeScores, withLikeWords } from "../../documents/text/words.ts";
 import { findFile } from "../../files/fileStore.ts";
@@ -108,10 +108,14 @@ export function retrieve(
     wanted,
     candidates.map(({ has }) => has),
   );
-  return candidates
+  const hits = candidates
     .map(({ found }, index) => ({ ...found, score: scores[index] ?? 0 }))
-    .toSorted((one, other) => other.score - one.score)
-    .slice(0, MAX_CANDIDATES);
+    .toSorted((one, other) => other.score - one.score);
+  const ranked = newestFirst(hits, ({ source: { displayName: title, createdAt: storedAt } }) => ({
+    title,
+    storedAt,
+  }));
+  return ranked.slice(0, MAX_CANDIDATES);
 }
 
 /** With all that opens the source's file at the passage. */

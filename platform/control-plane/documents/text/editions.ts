@@ -21,3 +21,22 @@ export function editionsOf(documents: readonly StoredDocument[]): ReadonlyMap<st
     ),
   );
 }
+
+/**
+ * Each month's report holds the same words. Of hits that are as good, with one title, those of the newest document come
+ * first, since many readers get no more than these. Others keep their places.
+ */
+export function newestFirst<Hit extends { readonly score: number }>(
+  hits: readonly Hit[],
+  documentOf: (hit: Hit) => Omit<StoredDocument, "id">,
+): Hit[] {
+  const keyOf = (hit: Hit) => `${hit.score} ${documentOf(hit).title}`;
+  const age = (hit: Hit) => -Date.parse(documentOf(hit).storedAt);
+  const alike = Map.groupBy(hits, keyOf);
+  for (const [key, same] of alike)
+    alike.set(
+      key,
+      same.toSorted((one, other) => age(one) - age(other)),
+    );
+  return hits.flatMap((hit) => alike.get(keyOf(hit))?.shift() ?? []);
+}
