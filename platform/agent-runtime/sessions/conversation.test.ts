@@ -42,7 +42,9 @@ test("changed instructions come before the message that they are for, and begin 
   expect(instructions?.system).toBe("Monday\n\nPlan only.");
   expect(messages.map(({ text }) => text)).toEqual([
     "Hello",
-    "Your instructions have changed.\n\nTuesday\n\nNo longer valid: Plan only.",
+    expect.stringMatching(
+      /^Your instructions have changed\.\n\nTuesday .*look there again.*\n\nNo longer valid: Plan only\.$/,
+    ),
     "Go",
   ]);
   const later = conversationOf([...events, ["conversation.compacted", { summary: "All", keptMessages: 2 }]]);

@@ -68,6 +68,10 @@ interface Course {
   readonly stopped: Set<number>;
 }
 
+/** Behind the date. Of files and documents an agent hears when they change, but not of what others' systems hold. */
+const ON_ANOTHER_DAY =
+  "What connectors and web pages showed you before today may have changed: look there again before you act on it.";
+
 /** Stands before the list of a message's files, at its end. */
 export const ATTACHED = "\n\nAttached files:\n";
 
@@ -515,7 +519,7 @@ export class Conversation {
     const ended = Object.entries(known.topics).filter(([name]) => !(name in topics));
     const parts = [
       "Your instructions have changed.",
-      ...changed.map(([, text]) => text),
+      ...changed.map(([name, text]) => (name === "date" ? `${text} ${ON_ANOTHER_DAY}` : text)),
       ...ended.map(([, text]) => `No longer valid: ${text.slice(0, MAX_ENDED_LENGTH).toWellFormed()}`),
     ];
     this.#tellBeforeRequest({ role: "user", text: parts.join("\n\n"), isOwn: true, isInstruction: true });
