@@ -252,6 +252,12 @@ export const groupChatRoomMessages = defineMessages({
   "groupChat.external.title": ["外部聊天", "Outside chats", "外部チャット", "외부 채팅"],
   "groupChat.members.actions": ["{name} 的操作", "Actions for {name}", "{name}さんの操作", "{name} 작업"],
   "groupChat.members.add": ["添加成员", "Add members", "メンバーを追加", "구성원 추가"],
+  "groupChat.members.addHint": [
+    "新成员也能看到之前的所有消息。",
+    "Whoever joins can also read everything written before.",
+    "追加した人は、これまでのメッセージもすべて読めます。",
+    "추가된 구성원은 이전 메시지도 모두 볼 수 있습니다.",
+  ],
   "groupChat.members.leave": ["退出群聊", "Leave the group", "グループを退出", "그룹 나가기"],
   "groupChat.members.leaveTitle": [
     "退出“{name}”？",

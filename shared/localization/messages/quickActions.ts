@@ -48,6 +48,12 @@ export const quickActionsMessages = defineMessages({
   ],
   "quickActions.searchFailed": ["搜索失败", "The search failed", "検索に失敗しました", "검색하지 못했습니다"],
   "quickActions.searchHint.select": ["选择", "Select", "選択", "선택"],
+  "quickActions.readers": [
+    "工作空间的所有人都能看到这个任务，除非它属于私有项目。",
+    "Everybody in the workspace can read this task, unless it is in a private project.",
+    "非公開プロジェクトに入れない限り、このタスクはワークスペースの全員が閲覧できます。",
+    "비공개 프로젝트에 넣지 않으면 워크스페이스의 모든 구성원이 이 작업을 볼 수 있습니다.",
+  ],
   "quickActions.privateProjectDenied": [
     "你无权访问该私有项目。",
     "You don't have access to that private project.",

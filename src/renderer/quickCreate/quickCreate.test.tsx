@@ -79,9 +79,10 @@ async function addFiles(...names: string[]) {
 
 const closed = () => waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
 
-test("what comes from a message doesn't count as its creator's own words, and has its files", async () => {
+test("what comes from a message doesn't count as its creator's own words, has its files, and shows who will read it", async () => {
   const files = [new File(["x"], "offer.txt")];
   const { create, upload } = await open({ mode: "agent", description: "Open bob.example", files });
+  screen.getByText(/^Everybody in the workspace can read this task/);
   await press("Create and start");
   await closed();
   expect(create.mock.lastCall?.[1]).toMatchObject({ prompt: "Open bob.example", isQuoted: true });

@@ -58,6 +58,9 @@ function AddParticipant({ view, roomId, onSaved }: RoomMembersProps) {
         <IconButton size="compact" icon={UserPlus} label={t("groupChat.members.add")} />
       </PopoverTrigger>
       <PopoverContent align="end" aria-label={t("groupChat.members.add")} className="flex w-72 flex-col p-0">
+        {view.activeRoom?.visibility === "PRIVATE" && (
+          <p className="px-3 pt-3 text-sm text-muted">{t("groupChat.members.addHint")}</p>
+        )}
         <ChoiceList
           choices={useDirectoryChoices(entries)}
           selected={[]}
