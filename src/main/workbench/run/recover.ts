@@ -10,7 +10,7 @@ import { sameWorkbenchModel } from "../records/changeFeed.ts";
 import { latestWorkbenchTurnUserMessage, nonEmpty } from "../records/history.ts";
 import { closeResidentSession } from "../turns/residents.ts";
 import { resumeScopeDenied } from "./cloud.ts";
-import { automationRunOf } from "./submission.ts";
+import { automationRunOf } from "../../../shared/automations/localConversations.ts";
 
 /** What a service of the host adds to each turn, and no session stores. */
 export type TurnEquipment = Pick<

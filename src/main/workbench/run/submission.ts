@@ -1,6 +1,7 @@
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { runMessageId } from "../../../shared/automations/localConversations.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import type {
   WorkbenchModelSelection,
@@ -87,14 +88,8 @@ export interface Submission extends AcceptedRequest {
   readonly personalWikiSearchRoot: string | undefined;
 }
 
-const AUTOMATION_MESSAGE = "automation-run:";
-
-/** The run that a stored message came from. */
-export const automationRunOf = (messageId: string | undefined): string | undefined =>
-  messageId?.startsWith(AUTOMATION_MESSAGE) ? messageId.slice(AUTOMATION_MESSAGE.length) : undefined;
-
 export const submittedMessageId = ({
   automationRunId,
   assistantSourceMessageId,
 }: WorkbenchRequest): string | undefined =>
-  automationRunId === undefined ? assistantSourceMessageId : `${AUTOMATION_MESSAGE}${automationRunId}`;
+  automationRunId === undefined ? assistantSourceMessageId : runMessageId(automationRunId);

@@ -8,7 +8,7 @@ import { withDirectReports, type AgentDelegate } from "../../agentRuntime/delega
 import { report } from "../engine/failures.ts";
 import type { MemoryConsolidation, WorkbenchEngine } from "../engine/state.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
-import { automationRunOf } from "../run/submission.ts";
+import { automationRunOf } from "../../../shared/automations/localConversations.ts";
 import { invokedDigitalEmployees } from "./employeeFollowups.ts";
 
 /**

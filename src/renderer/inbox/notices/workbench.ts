@@ -7,7 +7,10 @@ import type {
   WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
-import { isLocalAutomationConversation } from "../../../shared/automations/localConversations.ts";
+import {
+  automationRunOf,
+  isLocalAutomationConversation,
+} from "../../../shared/automations/localConversations.ts";
 import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
 import { ignore, isNoticeEnabled, loadNotificationTexts, showNotice, type NoticeContext } from "./context.ts";
 
@@ -106,6 +109,14 @@ export function watchWorkbench(context: NoticeContext): void {
     });
   }
 
+  /** Of what nobody has started by hand, its automation tells. Its user may have gone on with it since. */
+  async function isToldByAutomation(history: readonly StructuredHistoryEntry[]): Promise<boolean> {
+    const message = history.findLast((entry) => entry.kind === "user-message");
+    const [runId] = automationRunOf(message?.messageId)?.split(":") ?? [];
+    const run = runId && (await bridge.autopilots.loadRun(workspaceId, runId).catch(ignore));
+    return Boolean(run && run.triggerKind !== "MANUAL");
+  }
+
   async function process(change: WorkbenchChangeNotification, duringStart: boolean): Promise<void> {
     const { sessionId, areas } = change;
     if (signal.aborted) return;
@@ -126,13 +137,13 @@ export function watchWorkbench(context: NoticeContext): void {
       states.set(sessionId, state);
       const isFirst = isFirstDuringStart(seenDuringStart.session);
       const news = workbenchStateNews(previous, state, isFirst);
-      // An automation tells itself how its runs end.
-      if (news && !isLocalAutomationConversation(sessionId)) {
-        const question =
-          news === "CLARIFICATION"
-            ? await openQuestion(await workbench.history(sessionId, workspaceId))
-            : undefined;
-        await notify(sessionId, t(`workbenchNotification.${news}`), question).catch(ignore);
+      if (news) {
+        const isAutomations = isLocalAutomationConversation(sessionId);
+        const history =
+          isAutomations || news === "CLARIFICATION" ? await workbench.history(sessionId, workspaceId) : [];
+        const question = news === "CLARIFICATION" ? await openQuestion(history) : undefined;
+        if (!isAutomations || !(await isToldByAutomation(history)))
+          await notify(sessionId, t(`workbenchNotification.${news}`), question).catch(ignore);
       }
       if (shouldNotifyWorkbenchCompletion(previous, state, isFirst)) {
         await notify(sessionId, t(workbenchCompletionKey(state))).catch(ignore);
