@@ -639,6 +639,9 @@ test("the next run in a task or under Messages knows what a member has answered 
     messages: [{ kind: "TOOL_CALL", tool: "order_tents", content: "{}" }],
     outcome: { type: "FAILED", code: "TASK_BLOCKED", detail },
   });
+  // Whoever answers a question meanwhile doesn't tell all that was done.
+  enqueue({ workItemId: item.id });
+  await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "They are ordered." } });
   const { prompt } = workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId });
   expect(prompt).toMatch(/done here by agents that were then stopped.*\n{"from":"Analyst",.*order_tents {}/);
   expect(prompt).toMatch(told);

@@ -1,8 +1,8 @@
-import { earlierLine, earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, earlierText, firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { saidTimesFor } from "../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
-import { stepsTaken } from "./messages.ts";
+import { MAX_TOLD_STEPS, stepsTaken } from "./messages.ts";
 import { selectExecutions } from "./store.ts";
 
 const MAX_CUT_OFF = 3;
@@ -22,19 +22,21 @@ export function blockedIn(plane: ControlPlane, reader: WorkspaceCaller, workItem
   );
 }
 
-/** What the reader's own runs had done there that have ended without a result since the last one: others' inputs are theirs. */
+/**
+ * What the reader's own latest runs had done there that have ended without a result: others' inputs are theirs. Who has
+ * answered a question since needn't have told all of it.
+ */
 export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, workItemId: string): string[] {
   const timeOf = saidTimesFor(plane, reader);
   const cutOff = selectExecutions(
     plane,
     fragment`work_item_id = ${workItemId} AND record ->> 'state' IN ('FAILED', 'CANCELLED', 'EXPIRED')
       AND record ->> 'requesterId' = ${reader.actorId} AND record ->> 'visibility' = 'WORKSPACE'
-      AND position > (SELECT ifnull(max(position), 0) FROM executions
-        WHERE work_item_id = ${workItemId} AND record ->> 'state' = 'SUCCEEDED')
       ORDER BY position DESC LIMIT ${MAX_CUT_OFF}`,
   );
-  return cutOff.toReversed().flatMap(({ record: { id, workerName, finishedAt = "" } }) => {
+  const told = cutOff.toReversed().flatMap(({ record: { id, workerName, finishedAt = "" } }) => {
     const steps = stepsTaken(plane, id);
     return steps.length > 0 ? earlierLine(workerName, steps.join("\n"), { at: timeOf(finishedAt) }) : [];
   });
+  return told.slice(firstWithRoom(told, MAX_TOLD_STEPS));
 }

@@ -16,7 +16,7 @@ import { isoTime, save, type Execution } from "./store.ts";
 
 const PAGE_SIZE = 500;
 /** In characters, of all steps and of what each was given. */
-const MAX_TOLD_STEPS = 20_000;
+export const MAX_TOLD_STEPS = 20_000;
 const MAX_TOLD_INPUT = 300;
 /** Larger batches don't travel in an event. */
 const MAX_EVENT_CONTENT_LENGTH = 16_000;
