@@ -658,3 +658,19 @@ test("the next run in a task or under Messages knows what a member has answered 
     answerNext(plane, caller, conversation);
   expect((await run()).prompt).toMatch(told);
 });
+
+test("in a conversation of the workbench, a recorded run knows what the stopped one before it had done", async () => {
+  const { api, run, report, queue } = await start();
+  const { id, version: expectedVersion } = await api.createAgentV1(testAgent("Scout"));
+  const ask = async (prompt: string, conversationId = "c1") => {
+    await api.startAgentRunV1(id, { expectedVersion, prompt, userText: prompt, conversationId });
+    return run();
+  };
+  const stopped = await ask("Order the tents");
+  await report(stopped, 1, { messages: [{ kind: "TOOL_CALL", tool: "order_tents", content: "{}" }] });
+  queue.cancel(stopped.attemptId, "Enough");
+  const next = await ask("Go on");
+  expect(next.prompt).toMatch(/^Go on\n\n[^]*order_tents {}/m);
+  queue.cancel(next.attemptId, "Enough");
+  expect((await ask("Go on", "c2")).prompt).not.toContain("order_tents");
+});

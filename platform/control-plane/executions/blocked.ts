@@ -3,6 +3,7 @@ import { saidTimesFor } from "../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { MAX_TOLD_STEPS, stepsTaken } from "./messages.ts";
+import type { WorkPlace } from "./services.ts";
 import { selectExecutions } from "./store.ts";
 
 const MAX_CUT_OFF = 3;
@@ -26,12 +27,16 @@ export function blockedIn(plane: ControlPlane, reader: WorkspaceCaller, workItem
  * What the reader's own latest runs had done there that have ended without a result: others' inputs are theirs. Who has
  * answered a question since needn't have told all of it.
  */
-export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, workItemId: string): string[] {
+export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: WorkPlace): string[] {
   const timeOf = saidTimesFor(plane, reader);
+  const there =
+    "workItemId" in place
+      ? fragment`work_item_id = ${place.workItemId} AND record ->> 'visibility' = 'WORKSPACE'`
+      : fragment`source_id = ${place.conversationId} AND record ->> 'workerId' = ${place.workerId}`;
   const cutOff = selectExecutions(
     plane,
-    fragment`work_item_id = ${workItemId} AND record ->> 'state' IN ('FAILED', 'CANCELLED', 'EXPIRED')
-      AND record ->> 'requesterId' = ${reader.actorId} AND record ->> 'visibility' = 'WORKSPACE'
+    fragment`${there} AND record ->> 'state' IN ('FAILED', 'CANCELLED', 'EXPIRED')
+      AND record ->> 'requesterId' = ${reader.actorId}
       ORDER BY position DESC LIMIT ${MAX_CUT_OFF}`,
   );
   const told = cutOff.toReversed().flatMap(({ record: { id, workerName, finishedAt = "" } }) => {

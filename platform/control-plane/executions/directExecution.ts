@@ -1,11 +1,12 @@
 import type { DirectExecutionRequestBody } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import { ApiError, type Caller, type ControlPlane } from "../module.ts";
+import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
+import { ApiError, type Caller, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { directExecutionDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { actAs } from "./queue.ts";
-import { executionQueue, executionWorkers } from "./services.ts";
+import { executionQueue, executionWorkers, type ExecutionTask } from "./services.ts";
 
 const DURATION = /^PT(?:(\d+)H)?(?:(\d+)M)?(?:(\d+(?:\.\d{1,3})?)S)?$/;
 const MAX_DURATION_MS = 7 * 24 * 60 * 60_000;
@@ -19,9 +20,30 @@ function parseDuration(duration: string, field: string): number {
   return milliseconds;
 }
 
-/** With the workbench conversation that it belongs to, if any. */
-export const directSource = (isTest = false, conversationId?: string): ExecutionRecord["source"] =>
-  isTest ? { type: "AGENT_TEST" } : { type: "DIRECT", ...(conversationId && { id: conversationId }) };
+interface DirectWork {
+  readonly workerId: string;
+  readonly prompt: string;
+  readonly isTest?: boolean | undefined;
+  /** The workbench conversation that it belongs to, if any. */
+  readonly conversationId?: string | undefined;
+}
+
+/** Each run starts afresh, and its conversation tells only what earlier ones have answered. */
+export function directWork(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { workerId, prompt, isTest = false, conversationId }: DirectWork,
+): Pick<ExecutionTask, "prompt" | "source"> {
+  if (isTest) return { prompt, source: { type: "AGENT_TEST" } };
+  if (!conversationId) return { prompt, source: { type: "DIRECT" } };
+  const cutOff = plane.service(executionQueue).cutOffIn(caller, { conversationId, workerId });
+  const seam = prompt.includes(DELEGATION_BACKGROUND_MARKER) ? "\n\n" : DELEGATION_BACKGROUND_MARKER;
+  const background = ["What you had done here before you were stopped or failed:", ...cutOff].join("\n");
+  return {
+    prompt: cutOff.length === 0 ? prompt : prompt + seam + background,
+    source: { type: "DIRECT", id: conversationId },
+  };
+}
 
 function enqueue(
   plane: ControlPlane,
@@ -70,10 +92,14 @@ function enqueue(
           worker: { ...worker, skillIds: [...skillIds], hasChosenSkills: true },
           workItemId: request.workItemId,
         }),
-    prompt,
+    ...directWork(plane, caller, {
+      workerId: worker.id,
+      prompt,
+      isTest: invocation?.agentTestRun,
+      conversationId: invocation?.conversationId,
+    }),
     userText: invocation?.userText ?? "",
     isReadByOthers: invocation?.isReadByOthers,
-    source: directSource(invocation?.agentTestRun, invocation?.conversationId),
     runtimeId: desktop?.logicalRuntimeId,
     priority: request.priority,
     timeoutMs: parseDuration(request.timeout, "request.timeout"),

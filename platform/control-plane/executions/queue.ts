@@ -314,7 +314,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     blockedIn: (reader, workItemId) => blockedIn(plane, reader, workItemId),
 
-    cutOffIn: (reader, workItemId) => cutOffIn(plane, reader, workItemId),
+    cutOffIn: (reader, place) => cutOffIn(plane, reader, place),
 
     sentBackIn: (reader, workItemId, asked) => sentBackIn(plane, reader, workItemId, asked),
 

@@ -192,6 +192,11 @@ export interface ExecutionResult {
   readonly files: readonly FileRecord[];
 }
 
+/** A task, or what one agent does in a conversation of the workbench. */
+export type WorkPlace =
+  | { readonly workItemId: string }
+  | { readonly conversationId: string; readonly workerId: string };
+
 /** Only `enqueue` checks rights. Every method joins the caller's transaction. */
 export interface ExecutionQueue {
   enqueue(requester: Requester, task: ExecutionTask): ExecutionRecord;
@@ -250,7 +255,7 @@ export interface ExecutionQueue {
   /** Why agents couldn't do there what they were asked, in the same way. */
   blockedIn(reader: WorkspaceCaller, workItemId: string): string[];
   /** What had been done there before it was stopped or failed, in the same way: it would be done again. */
-  cutOffIn(reader: WorkspaceCaller, workItemId: string): string[];
+  cutOffIn(reader: WorkspaceCaller, place: WorkPlace): string[];
   /** What members have said when they sent an agent's work there back, in the same way. `asked` is asked for now. */
   sentBackIn(reader: WorkspaceCaller, workItemId: string, asked?: string): string[];
   /** What the agent has said since its last step or question. */

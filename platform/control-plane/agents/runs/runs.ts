@@ -13,7 +13,7 @@ import {
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { Readers } from "../../audiences/services.ts";
-import { directSource } from "../../executions/directExecution.ts";
+import { directWork } from "../../executions/directExecution.ts";
 import { actAs } from "../../executions/queue.ts";
 import {
   executionObservers,
@@ -117,10 +117,9 @@ function startRun(
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: { ...profile, approvalPolicy: approvalPolicy ?? profile.approvalPolicy },
     runtimeId,
-    prompt,
+    ...directWork(plane, caller, { workerId: worker.id, prompt, isTest, conversationId }),
     userText,
     isReadByOthers,
-    source: directSource(isTest, conversationId),
     inputFileIds: attachmentIds,
   });
   return {

@@ -326,7 +326,7 @@ export function describeItem(
     ),
     ...section(
       "What was done here by agents that were then stopped or have failed",
-      plane.service(executionQueue).cutOffIn(caller, item.id),
+      plane.service(executionQueue).cutOffIn(caller, { workItemId: item.id }),
     ),
     ...section("What orchestrations have brought here", [
       ...flows.flatMap(({ from, text }, index) =>
