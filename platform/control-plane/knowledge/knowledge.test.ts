@@ -706,6 +706,28 @@ test("a text is created once, takes actions while it is read, and is edited only
   expect(pages.map(({ bodyMarkdown }) => bodyMarkdown === longest)).toEqual([true]);
 });
 
+test("a copy in somebody's wiki is outdated once its document has changed, or its file was added again", async () => {
+  const { owner, add, ready, client, scope } = await start();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const ids = new Map<string, string>();
+  for (const name of ["Edited", "Added", "Same"]) {
+    const id = await add(owner, PERSONAL_LIBRARY, `${name}.md`, name);
+    await ready(owner, id);
+    ids.set(name, id);
+    await owner.api.addKnowledgeWikiPage({ documentId: id });
+  }
+  const outdated = async () =>
+    (await client.getPersonalWikiSnapshotV1(tenantId, workspaceId, "", accessToken)).pages
+      .filter(({ isOutdated }) => isOutdated)
+      .map(({ title }) => title);
+  expect(await outdated()).toEqual([]);
+  const edited = ids.get("Edited") ?? "";
+  const { rowVersion } = await owner.api.getKnowledgeDocument(edited);
+  await owner.api.saveKnowledgeText(edited, { rowVersion, text: "New" });
+  await add(owner, PERSONAL_LIBRARY, "Added.md", "New");
+  expect(await outdated()).toEqual(["Edited", "Added"]);
+});
+
 test("folders can be moved to the same spot again and again", async () => {
   const { api } = (await start()).owner;
   for (const name of ["a", "b", "c"])

@@ -21,6 +21,7 @@ import {
   type WorkspaceCaller,
 } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
+import { replacedFiles } from "../personalWiki/personalWiki.ts";
 import { provide } from "../services.ts";
 import { DatabaseReader, databaseReader } from "../storage/databaseReader.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -75,7 +76,7 @@ import {
   settings,
   strandedReviews,
 } from "./store.ts";
-import { addWikiPage, changesOf, createText, readContent, saveContent } from "./texts.ts";
+import { addWikiPage, changesOf, createText, findReplacedFiles, readContent, saveContent } from "./texts.ts";
 import { issuePageTicket, issueSourceToken, knowledgeTickets, redeemPageTicket } from "./tickets.ts";
 import {
   discardSources,
@@ -123,6 +124,12 @@ export const knowledgeCenter = controlPlaneModule({
     provide(previewTickets, () => new Map()),
     provide(knowledgeTickets, () => new Map()),
     provide(documentReviews, createDocumentReviews),
+    provide(
+      replacedFiles,
+      (plane) =>
+        (...files) =>
+          findReplacedFiles(plane, ...files),
+    ),
     provide(strandedWork, (plane) => () => strandedReviews(plane)),
     provide(
       memberRights,

@@ -15,7 +15,9 @@ import { deleteFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { addPersonalWikiPage } from "../personalWiki/personalWiki.ts";
-import { documentRights, requireDocument } from "./access.ts";
+import { fragment } from "../storage/fragments.ts";
+import { documentRights, readableDocuments, requireDocument } from "./access.ts";
+import { besides } from "./editions.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { documentProcessor } from "./processor.ts";
 import { FILE_OWNER, revisionFile } from "./revisions.ts";
@@ -149,6 +151,30 @@ export async function changesOf(
     submitted: comparable(submitted),
     isCut: [published, submitted].some((text) => text !== null && text.length > MAX_TEXT_LENGTH),
   };
+}
+
+/** Of these files, those that have been replaced in the documents that they are of, with the time of that. */
+export function findReplacedFiles(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  fileIds: readonly string[],
+): ReadonlyMap<string, string> {
+  if (fileIds.length === 0) return new Map();
+  const readable = readableDocuments(plane, caller);
+  const revisions = plane.sql.all`SELECT DISTINCT document_id AS documentId, file_id AS fileId
+    FROM knowledge_revisions WHERE workspace_id = ${caller.workspaceId}
+      AND file_id IN (SELECT value FROM json_each(${JSON.stringify(fileIds)}))`;
+  return new Map(
+    revisions.flatMap(({ documentId, fileId }) => {
+      const document = documents.find(plane, caller, String(documentId));
+      if (!document) return [];
+      // Other files than texts are only replaced by being added again.
+      const filter = fragment`(${readable}) AND ${besides([document])}`;
+      const latest = documents.list(plane, caller, { where: { title: document.title }, filter }).at(-1);
+      const shown = latest && revisionFile(plane, latest, latest.publishedRevision ?? latest.revision);
+      return shown && shown.id !== fileId ? [[String(fileId), latest.updatedAt] as const] : [];
+    }),
+  );
 }
 
 /** Copies a document's text into the member's personal wiki, where nobody else sees it. */

@@ -3,9 +3,15 @@ import type { PersonalWikiPage } from "@corvane/client-sdk/personalWiki/cloudPag
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
 
 type Owner = Pick<WorkspaceCaller, "workspaceId" | "actorId">;
+
+/** Provided by modules that make pages of files: which of these have been replaced since, and when. */
+export const replacedFiles = serviceKey<
+  (caller: WorkspaceCaller, fileIds: readonly string[]) => ReadonlyMap<string, string>
+>("replaced files of wiki pages");
 
 const migration = `
   CREATE TABLE personal_wiki_pages (
@@ -67,11 +73,18 @@ export const personalWiki = controlPlaneModule({
   operations: personalWikiOperations,
   migrations: { "create-pages": migration },
   handlers: (plane) => ({
-    getPersonalWikiSnapshotV1: ({ workspaceId, actorId }, _tenantId, _workspaceId, query) => {
+    getPersonalWikiSnapshotV1: (caller, _tenantId, _workspaceId, query) => {
+      const { workspaceId, actorId } = caller;
       const rows = plane.sql.all`SELECT data FROM personal_wiki_pages
         WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} ORDER BY position`;
       const wanted = query.trim().toLowerCase();
-      const pages = rows.map(pageOf);
+      const stored = rows.map(pageOf);
+      const fileIds = stored.map(({ fileId }) => fileId);
+      const replaced = plane.services(replacedFiles).map((find) => find(caller, fileIds));
+      // The owner may have corrected the page since.
+      const isOutdated = ({ fileId, updatedAt }: PersonalWikiPage) =>
+        replaced.some((times) => (times.get(fileId) ?? "") >= updatedAt);
+      const pages = stored.map((page) => (isOutdated(page) ? { ...page, isOutdated: true } : page));
       const matches = ({ title, bodyMarkdown }: PersonalWikiPage) =>
         `${title}\n${bodyMarkdown}`.toLowerCase().includes(wanted);
       return { pages: wanted === "" ? pages : pages.filter(matches) };

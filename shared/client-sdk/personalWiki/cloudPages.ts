@@ -11,6 +11,8 @@ export interface PersonalWikiPage {
   readonly mediaType: string;
   readonly status: string;
   readonly updatedAt: string;
+  /** The document that it was copied from says something else by now. */
+  readonly isOutdated?: boolean | undefined;
 }
 
 export interface PersonalWikiSnapshot {

@@ -446,6 +446,12 @@ export const personalWikiMessages = defineMessages({
     "지식 센터에서 문서를 열고 메뉴에서 “내 위키에 복사”를 선택하세요.",
   ],
   "personalWiki.copies.choose": ["选择一个文档", "Choose a document", "文書を選択", "문서를 선택하세요"],
+  "personalWiki.copies.outdated": [
+    "原文档已有更新",
+    "The document has changed since",
+    "元の文書はその後変更されています",
+    "원본 문서가 그 후 변경되었습니다",
+  ],
   "personalWiki.copies.text": ["正文", "Text", "本文", "본문"],
   "personalWiki.copies.deleteTitle": [
     "删除“{name}”的副本？",

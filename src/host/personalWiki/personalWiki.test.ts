@@ -401,6 +401,12 @@ test("agents search the open wiki, or the cloud pages as files", async () => {
   expect(await readFile(path.join(folder, "vault/sources", name), "utf8")).toMatch(
     /^---\n[^]*---\n\n# 计划[^\n]*\n\ntext\n$/,
   );
+  // A search shows no more than the name and the line.
+  pages.mockResolvedValueOnce({ pages: [{ ...page, ...body, id: workspaceId, isOutdated: true }] });
+  await wiki.resolve(workspaceId);
+  expect(await readdir(path.join(folder, "vault/sources"))).toEqual([
+    expect.stringMatching(/^outdated-copy/),
+  ]);
   await wiki.resolve(workspaceId);
   expect(await readdir(path.join(folder, "vault/sources"))).toEqual([]);
   await open();

@@ -10,7 +10,14 @@ import { fittingName } from "./repository/newFiles.ts";
 
 const NOTICE = "此目录由 Corvane 自动维护，供工作台使用 rg/grep 按需检索。请勿直接修改。";
 
-export function vaultPageName({ id, title }: Pick<PersonalWikiPage, "id" | "title">): string {
+/** A search shows an agent no more of a page than its name and the line. */
+const OUTDATED = "outdated-copy-of-";
+
+export function vaultPageName({
+  id,
+  title,
+  isOutdated = false,
+}: Pick<PersonalWikiPage, "id" | "title" | "isOutdated">): string {
   const slug = title
     .normalize("NFKC")
     .toLowerCase()
@@ -18,7 +25,7 @@ export function vaultPageName({ id, title }: Pick<PersonalWikiPage, "id" | "titl
     .replace(/^-+|-+$/g, "")
     .slice(0, 80)
     .toWellFormed();
-  return fittingName(slug || "wiki-page", `--${id}.md`);
+  return fittingName((isOutdated ? OUTDATED : "") + (slug || "wiki-page"), `--${id}.md`);
 }
 
 function bodyWithoutTitle({ title, bodyMarkdown }: PersonalWikiPage): string {
@@ -42,6 +49,12 @@ export function vaultPageMarkdown(page: PersonalWikiPage): string {
     "",
     `# ${singleLine(page.title)}`,
     "",
+    ...(page.isOutdated
+      ? [
+          "(The document in the knowledge centre has changed since this was copied. Look there for what holds now.)",
+          "",
+        ]
+      : []),
     summary === "" ? "" : `> ${summary}`,
     "",
     bodyWithoutTitle(page),

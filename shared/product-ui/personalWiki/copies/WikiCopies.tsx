@@ -46,7 +46,7 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
   const confirm = useConfirm();
   const [isEditing, setEditing] = useState(false);
   const [place] = useState({ place: 0 });
-  const { id, title, sourceName, bodyMarkdown } = copy;
+  const { id, title, sourceName, bodyMarkdown, isOutdated } = copy;
   const remove = useMutation(() => actions.delete(id), { errors: copyErrors, invalidates: [COPIES] });
   async function askToDelete(): Promise<void> {
     const confirmed = await confirm({
@@ -62,7 +62,9 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
       <div className="flex shrink-0 items-center gap-1 px-6 py-3">
         <div className="min-w-0 grow">
           <h2 className="truncate text-lg font-semibold">{title}</h2>
-          <p className="truncate text-sm text-muted">{sourceName}</p>
+          <p className="truncate text-sm text-muted">
+            {[sourceName, ...(isOutdated ? [t("personalWiki.copies.outdated")] : [])].join(" · ")}
+          </p>
         </div>
         <IconButton icon={Pencil} label={t("common.edit")} onClick={() => setEditing(true)} />
         <SaveToWikiButton
