@@ -295,6 +295,30 @@ const stories: Readonly<Record<string, Story>> = {
       says: { Order: /200[^]*3 chairs/, Post: /Dear Ann/, Print: /Dear Ann/ },
       hides: { Post: /3 chairs/, Print: /3 chairs/ },
     },
+  "what several have said in a called flow reads as they have typed it, without their steps' ids": {
+    async flow({ publish, ask }) {
+      const inner = await publish(
+        { begin: form, sales: ask("Sales?"), costs: ask("Costs?"), both: ["join"], end: ["output", {}] },
+        [
+          ["begin", "sales"],
+          ["begin", "costs"],
+          ["sales", "both"],
+          ["costs", "both"],
+          ["both", "end"],
+        ],
+      );
+      return [
+        { form, call: ["orchestration", inner], plan: ask("Plan") },
+        [
+          ["form", "call"],
+          ["call", "plan"],
+        ],
+      ];
+    },
+    answers: { "Sales?": "*Up*", "Costs?": "# 5" },
+    values: { input: "March" },
+    says: { Plan: /^Plan\n\n\\\*Up\\\*\n\n\\# 5\n\n/ },
+  },
   "whoever approves or pays an amount sees whose it is": {
     flow: ({ model, approval, agent }) => [
       {

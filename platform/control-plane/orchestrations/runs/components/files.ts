@@ -51,6 +51,7 @@ import {
   type Belongings,
   type Parcel,
 } from "../parcels/parcels.ts";
+import { joinTexts } from "../texts.ts";
 import { splitTemplate } from "../values.ts";
 import { requestAddress } from "./web.ts";
 
@@ -280,14 +281,17 @@ export function givenResult(context: NodeContext): unknown {
   const said = valueOf(context.parcels, (parcel) =>
     saidIn(parentRunId ? { ...parcel, refused: [] } : parcel),
   );
+  // Nobody outside the flow knows its steps by their ids.
+  const texts = context.parcels.length > 1 && isRecord(said) ? Object.values(said).filter(Boolean) : [];
+  const written = texts.length > 0 && texts.every(isString) ? joinTexts(context, texts) : undefined;
   // Beside links, what came from several steps is no data any more.
-  const text = context.textFor(isString(said) ? "asked" : "people", said);
+  const text = written ?? context.textFor(isString(said) ? "asked" : "people", said);
   const known = linkedFileIds(text);
   const links = attachedFileIds(context).flatMap((id) => {
     const file = known.includes(id) ? undefined : findFile(context.plane, id);
     return file ? `- ${fileLink(id, file.fileName)}` : [];
   });
-  return links.length > 0 ? [text, links.join("\n")].filter(isFilledText).join("\n\n") : said;
+  return links.length > 0 ? [text, links.join("\n")].filter(isFilledText).join("\n\n") : (written ?? said);
 }
 
 /** Only those that the run's starter may read. */
