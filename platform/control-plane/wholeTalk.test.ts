@@ -535,13 +535,16 @@ test("what was said while an agent waited leaves room for its work", async () =>
 test("an agent gets the documents that its task's comments refer to, if all who read its answer may read them", async () => {
   const { plane, caller, scope, api, run, report, wait, addMember } = await start();
   const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
+  async function add(title: string, libraryId: string) {
+    const names = { fileName: `${title}.md`, mediaType: "text/markdown", content: Buffer.from(title) };
+    const file = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, names);
+    return addFileToLibrary(plane, caller, file, { libraryId, folderId: null });
+  }
   async function refer(title: string, visibility: "workspace" | "members") {
     const people = { readerIds: [], editorIds: [], reviewerIds: [] };
     const fields = { name: title, description: "", visibility, ...people, maximumFileMb: null };
     const { id: libraryId } = libraries.create(plane, caller, "Created", fields);
-    const names = { fileName: `${title}.md`, mediaType: "text/markdown", content: Buffer.from(title) };
-    const file = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, names);
-    const added = await addFileToLibrary(plane, caller, file, { libraryId, folderId: null });
+    const added = await add(title, libraryId);
     return { kind: "KNOWLEDGE_REFERENCE", text: `${added.documentId}:1` } as const;
   }
   const question = "What does this say?";
@@ -567,6 +570,16 @@ test("an agent gets the documents that its task's comments refer to, if all who 
   const ben = actAs(plane, { ...scope, ...addMember("MEMBER"), locale: "en-US" });
   const copies = [...copyReferencedDocuments(plane, ben, item, [comment]).values()];
   expect(copies.map((copy) => requireReadableFile(plane, ben, copy.id).fileName)).toEqual(["Handbook.md"]);
+  // A changed file is another document, which the comment doesn't refer to.
+  const asked = () =>
+    workPrompt(plane, caller, item, "Scout", {
+      askedBy: caller.actorId,
+      documents: copyReferencedDocuments(plane, caller, item, [comment]),
+    }).prompt;
+  expect(asked()).not.toContain("newerIn");
+  const [library] = libraries.list(plane, caller);
+  await add("Handbook", library?.id ?? "");
+  expect(asked()).toContain('"newerInKnowledgeCentre":["Handbook.md"]');
 });
 
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];

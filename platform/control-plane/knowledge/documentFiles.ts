@@ -3,8 +3,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import type { Readers } from "../audiences/services.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { fragment } from "../storage/fragments.ts";
-import { besides, readEditions } from "./editions.ts";
+import { latestOf } from "./editions.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { revisionFile } from "./revisions.ts";
 import { importSources, receiveSource } from "./uploads.ts";
@@ -23,16 +22,14 @@ export function requireDocumentFile(
 }
 
 /** Whether its file was added again since, as another document. */
-export async function hasNewerDocument(
+export function hasNewerDocument(
   plane: ControlPlane,
   reader: WorkspaceCaller,
   documentId: string,
   readers: Readers,
-): Promise<boolean> {
+): boolean {
   const document = requireKnown(plane, reader, "", documentId, readers);
-  const filter = fragment`${knownTo(plane, reader, "", readers)} AND ${besides([document])}`;
-  const editions = await readEditions(plane, reader, [document.title], filter);
-  return editions.size > 0 && [...editions.keys()].at(-1) !== document.id;
+  return latestOf(plane, reader, document, knownTo(plane, reader, "", readers)).id !== document.id;
 }
 
 /** Adds a copy of a stored file as if the member had uploaded it, and submits it. */

@@ -4,16 +4,29 @@ import { databaseReader } from "../storage/databaseReader.ts";
 import { fragment } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
-import type { DocumentFilter } from "./documentList.ts";
-import type { StoredDocument } from "./store.ts";
+import { ANY, type DocumentFilter } from "./documentList.ts";
+import { documents, type StoredDocument } from "./store.ts";
 
 /** The documents with these, and files that were added again since, under their names and to their folders. */
-export function besides(documents: readonly Pick<StoredDocument, "libraryId" | "folderId" | "fileName">[]) {
-  const places = documents.map(
+export function besides(given: readonly Pick<StoredDocument, "libraryId" | "folderId" | "fileName">[]) {
+  const places = given.map(
     ({ libraryId, folderId, fileName }) => `${libraryId}/${folderId ?? ""}/${fileName}`,
   );
   return fragment`${field("libraryId")} || '/' || ifnull(${field("folderId")}, '') || '/' || ${field("fileName")}
     IN (SELECT value FROM json_each(${JSON.stringify(places)}))`;
+}
+
+/** The document, or the one as which its file was added again last. */
+export function latestOf(
+  plane: ControlPlane,
+  reader: Reader,
+  document: StoredDocument,
+  filter = ANY,
+): StoredDocument {
+  const among = fragment`(${readableDocuments(plane, reader)}) AND (${filter}) AND ${besides([document])}`;
+  return (
+    documents.list(plane, reader, { where: { title: document.title }, filter: among }).at(-1) ?? document
+  );
 }
 
 /** Which edition each document with one of these titles is, where several that may be found have it. */

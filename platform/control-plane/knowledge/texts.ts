@@ -15,9 +15,8 @@ import { deleteFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { addPersonalWikiPage } from "../personalWiki/personalWiki.ts";
-import { fragment } from "../storage/fragments.ts";
-import { documentRights, readableDocuments, requireDocument } from "./access.ts";
-import { besides } from "./editions.ts";
+import { documentRights, requireDocument } from "./access.ts";
+import { latestOf } from "./editions.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { documentProcessor } from "./processor.ts";
 import { FILE_OWNER, revisionFile } from "./revisions.ts";
@@ -160,7 +159,6 @@ export function findReplacedFiles(
   fileIds: readonly string[],
 ): ReadonlyMap<string, string> {
   if (fileIds.length === 0) return new Map();
-  const readable = readableDocuments(plane, caller);
   const revisions = plane.sql.all`SELECT DISTINCT document_id AS documentId, file_id AS fileId
     FROM knowledge_revisions WHERE workspace_id = ${caller.workspaceId}
       AND file_id IN (SELECT value FROM json_each(${JSON.stringify(fileIds)}))`;
@@ -169,10 +167,10 @@ export function findReplacedFiles(
       const document = documents.find(plane, caller, String(documentId));
       if (!document) return [];
       // Other files than texts are only replaced by being added again.
-      const filter = fragment`(${readable}) AND ${besides([document])}`;
-      const latest = documents.list(plane, caller, { where: { title: document.title }, filter }).at(-1);
-      const shown = latest && revisionFile(plane, latest, latest.publishedRevision ?? latest.revision);
-      return shown && shown.id !== fileId ? [[String(fileId), latest.updatedAt] as const] : [];
+      const latest = latestOf(plane, caller, document);
+      if (latest.deletedAt !== null) return [];
+      const shown = revisionFile(plane, latest, latest.publishedRevision ?? latest.revision);
+      return shown.id === fileId ? [] : [[String(fileId), latest.updatedAt] as const];
     }),
   );
 }

@@ -1,7 +1,7 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { copyFile, listFiles } from "../../files/fileStore.ts";
-import { requireDocumentFile } from "../../knowledge/services.ts";
+import { hasNewerDocument, requireDocumentFile } from "../../knowledge/services.ts";
 import { unlessRefused, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import { readersOfTask } from "../readers.ts";
@@ -12,6 +12,13 @@ export type ReferencedDocuments = ReadonlyMap<string, FileRecord>;
 
 export const referencesIn = ({ blocks }: Pick<StoredComment, "blocks">): string[] =>
   blocks.filter(isKnowledgeReference).map(({ text }) => text);
+
+/** Whether its file was added again since, so that an agent has an earlier one. */
+export const isOutdatedReference = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  reference: string,
+): boolean => hasNewerDocument(plane, caller, reference.split(":", 1)[0] ?? "", "member");
 
 /** Only what all who read the item may read, since its agents answer them. */
 function findDocumentFile(

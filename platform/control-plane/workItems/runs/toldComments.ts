@@ -5,7 +5,7 @@ import { saidTimesFor } from "../../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { commentFiles, reactionsTo, type StoredComment } from "../collaboration/commentStore.ts";
-import { referencesIn, type ReferencedDocuments } from "../files/documents.ts";
+import { isOutdatedReference, referencesIn, type ReferencedDocuments } from "../files/documents.ts";
 import { presenter } from "../presenter.ts";
 
 /**
@@ -31,6 +31,10 @@ export function commentTeller(
     const parent = byId.get(comment.parentId ?? "");
     const files = fileNames(comment);
     const references = referencesIn(comment).filter((reference) => !documents.has(reference)).length;
+    const outdated = referencesIn(comment).flatMap((reference) => {
+      const file = documents.get(reference);
+      return file && isOutdatedReference(plane, caller, reference) ? file.fileName : [];
+    });
     const reactions = reactionsTo(plane, comment).map(({ code, actorIds }) => [
       code,
       actorIds.map((id) => actor({ type: "MEMBER", id }).displayName ?? ""),
@@ -40,6 +44,7 @@ export function commentTeller(
       ...(parent && inReplyTo(parent.author.name ?? "", commentPlainText(parent.blocks), fileNames(parent))),
       ...(files.length > 0 && { files }),
       ...(references > 0 && { notAttached: `documents of the knowledge centre: ${references}` }),
+      ...(outdated.length > 0 && { newerInKnowledgeCentre: outdated }),
       ...(reactions.length > 0 && { reactions: Object.fromEntries(reactions) as object }),
       ...(byId.get(comment.threadRootId)?.resolution?.active && { isResolved: true }),
       ...(comment.id !== askedIn &&

@@ -448,11 +448,9 @@ export const file: CallComponent = {
     const out =
       mode === "file" ? (others.length > 0 ? presented : only) : await textOf(context, files, signal);
     const { plane } = context;
-    const documentIds = ids.filter((id) => !findFile(plane, id));
-    const areOld = await Promise.all(
-      documentIds.map((id) => hasNewerDocument(plane, context.caller(), id, readersOf(context))),
-    );
-    const omissions = areOld.includes(true) ? [{ reason: "DOCUMENT_OLD" } as const] : [];
+    const isOld = (id: string) =>
+      !findFile(plane, id) && hasNewerDocument(plane, context.caller(), id, readersOf(context));
+    const omissions = ids.some(isOld) ? [{ reason: "DOCUMENT_OLD" } as const] : [];
     return { outputs: { out, files: presented }, omissions };
   },
 };
