@@ -17,7 +17,7 @@ interface ChatNotice extends WaitingNotice {
   readonly locale?: Locale | undefined;
 }
 
-/** An agent waits in a chat, or has failed. Desktops tell of it as of the chat's messages, so this is no system notice. */
+/** An agent waits in a chat, or has failed. */
 export function notifyInChat(plane: ControlPlane, notice: ChatNotice): void {
   const { workspaceId, requesterId, agent, subject, target, about, body = "", key, locale } = notice;
   // A step stands as it would be taken.
@@ -34,7 +34,8 @@ export function notifyInChat(plane: ControlPlane, notice: ChatNotice): void {
     body: note ? (translate) => translate(note) : asked,
     ...(locale && { fallbackLocale: locale }),
     target,
-    context: { type: "CHAT", desktopEligible: false },
+    // Desktops tell of it as of the chat's messages, but nothing is written there while it waits for a computer.
+    context: { type: "CHAT", desktopEligible: note !== undefined },
     key,
     asks: REQUESTS[about],
   });

@@ -136,9 +136,9 @@ test("whoever is at a computer hears that what they have ordered can't begin the
   const look = createHindranceLooks(plane);
   const told = (looks: number) => {
     for (let count = 0; count < looks; count += 1) look();
-    return plane.sql.all`SELECT title FROM notifications WHERE completed = 0`.map(({ title }) =>
-      String(title),
-    );
+    // The system tells them, too.
+    return plane.sql.all`SELECT title FROM notifications
+      WHERE completed = 0 AND context ->> 'desktopEligible'`.map(({ title }) => String(title));
   };
   order({ isRuntimeChosen: true });
   const setSlots = (slots: number) =>
