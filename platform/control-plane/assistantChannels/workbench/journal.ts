@@ -22,6 +22,8 @@ export const messageMigration = `
   ) STRICT;
   CREATE INDEX assistant_channel_messages_by_attempt ON assistant_channel_messages (attempt_id)`;
 
+const MAX_ATTEMPTS_BEFORE = 5;
+
 export const receivedFilesMigration = "ALTER TABLE assistant_channel_messages ADD COLUMN files TEXT";
 
 /**
@@ -114,11 +116,11 @@ export class MessageJournal {
     return row && fromRow(row);
   }
 
-  /** The execution that has worked last on what was written before. */
-  attemptBefore({ id, workspaceId, actorId }: StoredMessage): string | undefined {
-    return this.#plane.sql.get`SELECT attempt_id FROM assistant_channel_messages
+  /** The executions that have worked on what was written shortly before, the latest first. */
+  attemptsBefore({ id, workspaceId, actorId }: StoredMessage): string[] {
+    return this.#plane.sql.all`SELECT attempt_id FROM assistant_channel_messages
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND id < ${id} AND attempt_id IS NOT NULL
-      ORDER BY id DESC LIMIT 1`?.["attempt_id"] as string | undefined;
+      ORDER BY id DESC LIMIT ${MAX_ATTEMPTS_BEFORE}`.map((row) => String(row["attempt_id"]));
   }
 
   setState({ id }: Named, state: MessageState): void {

@@ -102,11 +102,12 @@ export class MessageTurns {
     });
   }
 
-  /** Of what was stopped or has failed last: it would be done again. */
+  /** Of what was stopped or has failed last: it would be done again, also after a question about it. */
   #stepsBefore(stored: StoredMessage): string[] {
     const queue = this.#setup.plane.service(executionQueue);
-    const execution = queue.find(this.#journal.attemptBefore(stored) ?? "");
-    return execution && execution.state !== "SUCCEEDED" ? queue.stepsTaken(execution.id) : [];
+    const executions = this.#journal.attemptsBefore(stored).flatMap((id) => queue.find(id) ?? []);
+    const cutOff = executions.find(({ state }) => state !== "SUCCEEDED");
+    return cutOff ? queue.stepsTaken(cutOff.id) : [];
   }
 
   /** Ends the work on what was written before "Stop!". Returns whether there was any. What says more keeps its turn. */
