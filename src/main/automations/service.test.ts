@@ -430,6 +430,8 @@ test("runs start in a workspace that the window doesn't show, also as tasks", as
   await expect(service.loadDetail(workspaceId, ids[0] ?? "")).rejects.toThrow("SCOPE_DENIED");
   await service.recoverWorkspaceConversations(workspaceId);
   expect(start.mock.calls.map(([{ automationRunId }]) => automationRunId)).toEqual(runs);
+  // Or else its conversation would tell of its end, too.
+  expect(await service.loadRun(workspaceId, runs[0] ?? "")).toMatchObject({ id: runs[0] });
 });
 
 test("what its computer has slept over the end of the day counts as at work again", async () => {
