@@ -23,20 +23,20 @@ export function editionsOf(documents: readonly StoredDocument[]): ReadonlyMap<st
 }
 
 /**
- * Each month's report holds the same words. Of hits that are as good, with one title, those of the newest document come
- * first, since many readers get no more than these. Others keep their places.
+ * Each month's report holds the same words. Of hits that are as good, with one title, the first place goes to the newest
+ * document, as many readers get no more than the first few. All others stay in their order.
  */
 export function newestFirst<Hit extends { readonly score: number }>(
   hits: readonly Hit[],
   documentOf: (hit: Hit) => Omit<StoredDocument, "id">,
 ): Hit[] {
   const keyOf = (hit: Hit) => `${hit.score} ${documentOf(hit).title}`;
-  const age = (hit: Hit) => -Date.parse(documentOf(hit).storedAt);
   const alike = Map.groupBy(hits, keyOf);
-  for (const [key, same] of alike)
-    alike.set(
-      key,
-      same.toSorted((one, other) => age(one) - age(other)),
+  for (const [key, same] of alike) {
+    const newest = same.reduce((latest, hit) =>
+      documentOf(hit).storedAt > documentOf(latest).storedAt ? hit : latest,
     );
+    alike.set(key, [newest, ...same.filter((hit) => hit !== newest)]);
+  }
   return hits.flatMap((hit) => alike.get(keyOf(hit))?.shift() ?? []);
 }
