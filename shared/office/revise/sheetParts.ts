@@ -10,7 +10,7 @@ const ORDER =
   );
 
 /** Puts an element in place of the one that the sheet has, or where it belongs. */
-function withElement(xml: string, name: string, element: string): string {
+export function withElement(xml: string, name: string, element: string): string {
   const own = new RegExp(`<((?:\\w+:)?${name})(?:\\s[^<>]*)?(?:/>|>[^]*?</\\1>)`);
   if (own.test(xml)) return xml.replace(own, () => element);
   const later = new RegExp(

@@ -6,7 +6,12 @@ export const ADAPTATIONS = {
   docx: String.raw`{
     const { Packer, patchDocument } = docx;
     Packer.toBuffer = async (...given) => new Uint8Array(await Packer.toArrayBuffer(...given));
-    docx.patchDocument = (settings) => patchDocument({ ...settings, outputType: "uint8array" });
+    // The pictures of a letterhead, packed anew for each letter, would take most of the time.
+    docx.patchDocument = async ({ data, patches, ...settings }) => {
+      const usesPictures = !ArrayBuffer.isView(data) || Object.values(patches).some(({ type }) => type === docx.PatchType.DRAWING);
+      const patched = await patchDocument({ ...settings, patches, data: usesPictures ? data : await withoutPictures(data), outputType: "uint8array" });
+      return usesPictures ? patched : withPictures(patched, data);
+    };
   }`,
   pdf: String.raw`{
     const { EncryptedPDFError, PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;

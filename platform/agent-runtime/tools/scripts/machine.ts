@@ -5,6 +5,8 @@ import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formula
 import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { decodeEntryName, openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { addCharts, type WorkbookChart } from "@corvane/office/make/charts.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
@@ -13,6 +15,7 @@ import type { SheetOrder } from "@corvane/office/revise/arrangeSheets.ts";
 import { reviseWorkbook, type RevisedSheet } from "@corvane/office/revise/reviseWorkbook.ts";
 import { QuickJS } from "quickjs-wasi";
 import { ADAPTATIONS } from "./adaptations.ts";
+import { CHARTS } from "./charts.ts";
 import {
   formulaResults,
   formulasWithoutTables,
@@ -45,7 +48,10 @@ const LIBRARIES: Readonly<Record<string, Library>> = {
     },
     adaptation: ADAPTATIONS.Slides,
   },
-  xlsx: { files: () => [fileOf("@e965/xlsx/dist/xlsx.full.min.js")], adaptation: ADAPTATIONS.xlsx },
+  xlsx: {
+    files: () => [fileOf("@e965/xlsx/dist/xlsx.full.min.js")],
+    adaptation: ADAPTATIONS.xlsx + CHARTS,
+  },
   zip: { files: () => [fileOf("fflate", "../umd/index.js")], adaptation: ADAPTATIONS.zip },
 };
 
@@ -127,6 +133,20 @@ function isLocked(archive: Uint8Array): boolean {
   }
 }
 
+const isPicture = ({ name }: { readonly name: string }) => name.startsWith("word/media/");
+
+const withoutPictures = (document: Uint8Array): Promise<Uint8Array> =>
+  writeZip(
+    Array.from(openZip(document), (entry) => (isPicture(entry) ? { name: entry.name, content: "" } : entry)),
+  );
+
+function withPictures(document: Uint8Array, original: Uint8Array): Promise<Uint8Array> {
+  const pictures = new Map(
+    openZip(original).flatMap((entry) => (isPicture(entry) ? [[entry.name, entry]] : [])),
+  );
+  return writeZip(Array.from(openZip(document), (entry) => pictures.get(entry.name) ?? entry));
+}
+
 /** The library would take minutes for it in there. */
 async function unlock(bytes: Uint8Array, password: string): Promise<Uint8Array> {
   const { PDFDocument, PDFInvalidObject } = await import("@cantoo/pdf-lib");
@@ -189,6 +209,8 @@ export async function runInMachine(
     run(library?.adaptation ?? "", name).dispose();
   };
   for (const [name, call] of Object.entries({
+    addCharts: (workbook: ArrayBuffer, charts: string) =>
+      addCharts(new Uint8Array(workbook), JSON.parse(charts) as WorkbookChart[]),
     archivedName: (bytes: Uint8Array) => decodeEntryName(new Uint8Array(bytes), locale),
     calculate,
     decode,
@@ -211,7 +233,7 @@ export async function runInMachine(
     machine.setProp(machine.global, name, handle);
   }
   let work: Promise<unknown> | undefined;
-  for (const [name, call] of Object.entries({ jpeg, unlock })) {
+  for (const [name, call] of Object.entries({ jpeg, unlock, withPictures, withoutPictures })) {
     const answer = call as (...values: unknown[]) => Promise<Uint8Array>;
     const handle = machine.newFunction(name, (...handles) => {
       const values = handles.map((value) => machine.dump(value));

@@ -6,7 +6,7 @@ import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { createCanvas } from "@napi-rs/canvas";
-import { Document, Packer, Paragraph, TextRun } from "docx";
+import { Document, ImageRun, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
@@ -285,6 +285,45 @@ test("who has prices raised by a script gets the new sums, also in a CSV file, a
   expect(alone.worksheets.map(({ name }) => name)).toEqual(["Stock"]);
   expect(alone.getWorksheet("Stock")?.getTable("Stock")).toBeDefined();
   expect(alone.getWorksheet("Stock")?.getCell("B2").value).toBe(33);
+});
+
+test("a script draws charts of a new workbook, and of somebody's beside the one that is there", async () => {
+  const draw = `sheet["!charts"] = [{ type: "line", title: "R&D", categories: "A2:A3", values: "B2:C3" }];`;
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      run(
+        `const sheet = xlsx.utils.aoa_to_sheet([["Day", 2025, 2026], [new Date(2026, 2, 1), 4, { f: "B2*2" }], [new Date(2026, 2, 2), 5, 6]]);
+         ${draw}
+         xlsx.writeFile(xlsx.utils.book_new(sheet, "Bob's"), "year.xlsx");`,
+      ),
+      run(
+        `const book = xlsx.readFile("year.xlsx"), sheet = book.Sheets["Bob's"];
+         ${draw}
+         xlsx.writeFile(book, "year.xlsx");`,
+        "year.xlsx",
+      ),
+      run(
+        `const sheet = xlsx.utils.aoa_to_sheet([[1]]); sheet["!charts"] = [{ type: "3D" }]; xlsx.write(xlsx.utils.book_new(sheet));`,
+      ),
+    ],
+    "Done.",
+  ]);
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    "year.xlsx is written.",
+    "year.xlsx is written.",
+    expect.stringContaining("A chart is { type:"),
+  ]);
+  const parts = unzipSync(await readFile(path.join(cwd, "year.xlsx")));
+  const xmlOf = (name: string) => strFromU8(parts[name] ?? new Uint8Array());
+  for (const chart of [1, 2]) {
+    expect(xmlOf("xl/drawings/_rels/drawing1.xml.rels")).toContain(`/xl/charts/chart${chart}.xml`);
+    expect(xmlOf(`xl/charts/chart${chart}.xml`)).toMatch(
+      /R&amp;D.*!\$C\$1<.*>2026<.*!\$C\$2:\$C\$3<.*<c:v>8</,
+    );
+  }
+  expect(xmlOf("xl/drawings/drawing1.xml").match(/<c:chart /g)).toHaveLength(2);
+  expect(xmlOf("xl/worksheets/sheet1.xml").match(/<drawing /g)).toHaveLength(1);
 });
 
 test("a list that a script reads, sorts or shortens, and puts back, keeps its formulas, and its total counts what is there", async () => {
@@ -734,14 +773,18 @@ test("a script fills in a letter for each of many people, with a picture, and th
        const sign = new ImageRun({ type: "jpg", data: await jpeg(files["sign.png"]), transformation: { width: 40, height: 20 } });
        const place = (part) => ({ type: PatchType.PARAGRAPH, children: [part] });
        for (const name of ["Müller", "李雷"])
-         out[name + ".docx"] = await patchDocument({ data, patches: { name: place(new TextRun(name)), sign: place(sign) } });`,
+         out[name + ".docx"] = await patchDocument({ data, patches: { name: place(new TextRun(name + " " + new Date(2026, 2, 1))), sign: place(sign) } });`,
       "letter.docx",
       "sign.png",
     ),
     "Done.",
   ]);
   const [bold, text] = [new TextRun({ text: "Dear {{na", bold: true }), new TextRun("me}}, {{sign}}")];
-  const letter = new Document({ sections: [{ children: [new Paragraph({ children: [bold, text] })] }] });
+  const logo = await createCanvas(90, 90).encode("png");
+  const head = new ImageRun({ type: "png", data: logo, transformation: { width: 9, height: 9 } });
+  const letter = new Document({
+    sections: [{ children: [new Paragraph({ children: [head, bold, text] })] }],
+  });
   await writeFile(path.join(cwd, "letter.docx"), await Packer.toBuffer(letter));
   await writeFile(path.join(cwd, "sign.png"), await createCanvas(40, 20).encode("png"));
   await prompt("Go", { approval: "never" });
@@ -749,7 +792,8 @@ test("a script fills in a letter for each of many people, with a picture, and th
   const { "word/document.xml": xml = new Uint8Array(), ...parts } = unzipSync(
     await readFile(path.join(cwd, "李雷.docx")),
   );
-  expect(strFromU8(xml)).toMatch(/<w:b\/>[^]*>Dear <[^]*>李雷<[^]*>, <[^]*<w:drawing>/);
+  expect(strFromU8(xml)).toMatch(/<w:b\/>[^]*>Dear <[^]*>李雷 2026-03-01<[^]*>, <[^]*<w:drawing>/);
+  expect(Object.values(parts)).toContainEqual(new Uint8Array(logo));
   expect(Object.keys(parts)).toContainEqual(expect.stringMatching(/^word\/media\/.*\.jpg$/));
 });
 

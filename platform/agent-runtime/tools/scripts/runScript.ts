@@ -30,7 +30,7 @@ export const runScriptHeader = describeTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Runs JavaScript, unasked: for exact sums, long tables, many files at once, slides, PDFs to join or split, and files that no other tool makes. `files[path]` has a file's bytes, `text(path)` its text, also of PDFs and Word; text or bytes put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS, with xlsx-js-style's `s`), `docx` (its `patchDocument` fills in letters), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives bytes), `zip` (fflate), and `await jpeg(bytes, 1600, page)` for any picture or PDF page, upright and at most that long.",
+    "Runs JavaScript, unasked: for exact sums, long tables, many files at once, slides, PDFs to join or split, and files that no other tool makes. `files[path]` has a file's bytes, `text(path)` its text, also of PDFs and Word; text or bytes put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS, with xlsx-js-style's `s`, and charts: `sheet['!charts'] = [{ type: 'column', categories: 'A2:A13', values: 'B2:C13' }]`), `docx` (its `patchDocument` fills in letters), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives bytes), `zip` (fflate), and `await jpeg(bytes, 1600, page)` for any picture or PDF page, upright and at most that long.",
   fields: {
     code: text("`await` works."),
     files: optional(list(z.string(), "The files that it reads.")),

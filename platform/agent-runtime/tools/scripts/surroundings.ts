@@ -67,14 +67,20 @@ const runTimer = () => {
 
 // A day is the same one however a script writes or reads it. Elsewhere, one given as "2026-03-01" begins with the day in
 // Greenwich, and is written as its day: so lists lose their first day, or all have the one before.
-const { toISOString } = Date.prototype;
-Date.prototype.toISOString = function () {
-  const offset = this.getTimezoneOffset();
-  const isDay = offset !== 0 && this.getHours() + this.getMinutes() + this.getSeconds() + this.getMilliseconds() === 0;
-  if (!isDay) return toISOString.call(this);
-  const [hours, minutes] = [Math.floor(Math.abs(offset) / 60), Math.abs(offset) % 60].map((part) => String(part).padStart(2, "0"));
-  return toISOString.call(new Date(this.getTime() - offset * 60000)).slice(0, -1) + (offset > 0 ? "-" : "+") + hours + ":" + minutes;
-};
+{
+  const { toISOString, toString } = Date.prototype;
+  const isDay = (date) => date.getHours() + date.getMinutes() + date.getSeconds() + date.getMilliseconds() === 0;
+  Date.prototype.toISOString = function () {
+    const offset = this.getTimezoneOffset();
+    if (offset === 0 || !isDay(this)) return toISOString.call(this);
+    const [hours, minutes] = [Math.floor(Math.abs(offset) / 60), Math.abs(offset) % 60].map((part) => String(part).padStart(2, "0"));
+    return toISOString.call(new Date(this.getTime() - offset * 60000)).slice(0, -1) + (offset > 0 ? "-" : "+") + hours + ":" + minutes;
+  };
+  // In a letter, "Sun Mar 01 2026 00:00:00 GMT+0100" is no day.
+  Date.prototype.toString = function () { return isDay(this) ? this.toISOString().slice(0, 10) : toString.call(this); };
+  const { parse } = Date;
+  Date.parse = (text) => (/^\d{4}-\d\d-\d\d$/.test(text) ? new Date(String(text)).getTime() : parse(text));
+}
 globalThis.Date = new Proxy(Date, {
   construct(target, values, self) {
     const date = Reflect.construct(target, values, self);
