@@ -358,8 +358,8 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
             </div>
 
             <div className="grid shrink-0 gap-2 px-6 pt-2 text-sm empty:hidden">
-              {/* What was said among a few, in a chat or a meeting, leaves them with the task. */}
-              {draft.isQuoted && <p className="text-muted">{t("quickActions.readers")}</p>}
+              {/* What is asked of an agent, or was said among a few, looks private here. */}
+              {!draft.projectId && !parent && <p className="text-muted">{t("quickActions.readers")}</p>}
               {candidates.categoryStates.projects?.status === "error" && (
                 <Alert
                   tone="warning"
