@@ -166,7 +166,7 @@ test("behind an approval, what was approved is offered first, and not what someb
   expect(["APPROVAL", "TASK"].map(offered)).toEqual([`{{${ask}.approved}}`, `{{${ask}.out}}`]);
 });
 
-test("whoever sets a step up reads what it gets without a value: behind a review, not the letter, and no form behind a letter", () => {
+test("whoever sets a step up reads what it gets without a value: behind a review, not the letter, and that a colleague reads the form", () => {
   const idOf = (name: string) => id.replace("3fa85f64", name.padEnd(8, "0"));
   const step = (name: string, component: string, config = {}) => ({
     id: idOf(name),
@@ -189,14 +189,9 @@ test("whoever sets a step up reads what it gets without a value: behind a review
   });
   const graph = { nodes, edges };
   const given = nodes.map((node) =>
-    unnamedInput(
-      graph,
-      node,
-      node.componentKey === "native.output" ? "template" : "instructions",
-      node.config,
-    ),
+    unnamedInput(node, node.componentKey === "native.output" ? "template" : "instructions", node.config),
   );
-  expect(given.slice(3)).toEqual(["all", "one", "answers", "all"]);
+  expect(given.slice(3)).toEqual(["all", "one", "people", "people"]);
   expect(workBefore(graph, idOf("say")).map(({ config }) => config.label)).toEqual(["review"]);
   const [first] = promptVariableOptions(graph, nodes[4] as never, t);
   expect(first?.label).toMatch(/ · review$/);

@@ -1,7 +1,6 @@
 import type { ValueRecord } from "../validation/values.ts";
 import { effectiveConfiguration } from "./configuration.ts";
 import type { GraphNode, OrchestrationGraph } from "./graph.ts";
-import { collectUpstreamReferences } from "./references.ts";
 
 /** They answer whoever has asked. What others find is for the flow itself, unless an output gives it. */
 export const ANSWERING: readonly string[] = [
@@ -23,19 +22,6 @@ export const approves = ({ componentKey, config }: GraphNode): boolean =>
   componentKey === "native.member" && isApproval({ config: effectiveConfiguration(componentKey, config) });
 
 const decides = (node: GraphNode): boolean => DECIDING.includes(node.componentKey) || approves(node);
-
-/** They tell that a step has done its work, and nothing of what it says. */
-const DONE_OUTPUTS = ["files", "status", "task_id"];
-
-/** Whether a condition chooses the way by what the step says. */
-export const isDecidedBy = ({ nodes, edges }: OrchestrationGraph, id: string): boolean =>
-  nodes.some(({ id: conditionId, componentKey, config }) => {
-    if (componentKey !== "native.condition") return false;
-    const named = collectUpstreamReferences(effectiveConfiguration(componentKey, config));
-    return named.length > 0
-      ? named.some(({ sourceNodeId, output = "" }) => sourceNodeId === id && !DONE_OUTPUTS.includes(output))
-      : edges.some(({ sourceNodeId, targetNodeId }) => sourceNodeId === id && targetNodeId === conditionId);
-  });
 
 /** The steps whose work comes to another one, past those that only decide on it. */
 export function workBefore({ nodes, edges }: OrchestrationGraph, id: string): GraphNode[] {

@@ -2,7 +2,7 @@ import { isFilledText, isRecord, recordsIn, type ValueRecord } from "../validati
 import { isMissingValue, namesValues } from "./configuration.ts";
 import type { GraphNode, OrchestrationGraph } from "./graph.ts";
 import { graphStructure } from "./graphStructure.ts";
-import { ANSWERING, isApproval, isDecidedBy } from "./stepRoles.ts";
+import { ANSWERING, isApproval } from "./stepRoles.ts";
 
 /** Where a step says what it goes on with. Whoever reads gets all that led there if nothing is named, a program one thing. */
 const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
@@ -18,31 +18,30 @@ const FIELDS = new Map<string, readonly [field: string, isRead: boolean]>([
 const isModels = ({ componentKey }: GraphNode) =>
   componentKey !== "native.member" && ANSWERING.includes(componentKey);
 
-/**
- * Whether somebody only has something to do behind what models have written, and doesn't get what that was made from. What a
- * model has sorted for a condition, they do.
- */
-export function getsAnswersAlone(graph: OrchestrationGraph, node: GraphNode, settings: ValueRecord): boolean {
-  if (node.componentKey !== "native.member" || isApproval({ config: settings })) return false;
+const isTask = ({ componentKey }: GraphNode, config: ValueRecord) =>
+  componentKey === "native.member" && !isApproval({ config });
+
+/** Whether somebody only has something to do with what models have written, and may not be meant to read what that was made from. */
+export function isBehindModels(graph: OrchestrationGraph, node: GraphNode, settings: ValueRecord): boolean {
+  if (!isTask(node, settings)) return false;
   const { byId, bodyOf, upstreamOf } = graphStructure(graph);
   return [...upstreamOf(node)].some((id) => {
     const source = byId.get(id);
-    return source && [source, ...bodyOf(source)].some(isModels) && !isDecidedBy(graph, id);
+    return source && [source, ...bodyOf(source)].some(isModels);
   });
 }
 
 /** What the step gets beside the field's text, as long as its settings name no value. */
 export function unnamedInput(
-  graph: OrchestrationGraph,
   node: GraphNode,
   field: string,
   settings: ValueRecord,
-): "all" | "answers" | "one" | undefined {
+): "all" | "people" | "one" | undefined {
   const [own, isRead] = FIELDS.get(node.componentKey) ?? [];
   if (field !== own) return undefined;
   if (!isRead) return isFilledText(settings[field]) ? undefined : "one";
   if (namesValues([settings[field], settings["messages"]])) return undefined;
-  return getsAnswersAlone(graph, node, settings) ? "answers" : "all";
+  return isTask(node, settings) ? "people" : "all";
 }
 
 /** The field in which a program's step should name what it gives on, and doesn't. */

@@ -38,11 +38,11 @@ export const orchestrationInspectorMessages = defineMessages({
     "変数を挿入しない間は、前の各ステップの内容とファイルを受け取ります。",
     "변수를 삽입하지 않으면 이전 단계들의 내용과 파일을 받습니다.",
   ],
-  "orchestration.inspector.gets.answers": [
-    "未插入变量时，会收到前面各步骤写的内容和循环的各项，但看不到模型或智能体所依据的其他内容，例如申请和文件。插入变量后，只能看到所插入的内容。",
-    "As long as no value is inserted, they get what the steps before have written and a loop's items, but not what else a model or agent had to go on, such as the request and its files. Once you insert a value, they read only what you insert.",
-    "変数を挿入しない間は、前の各ステップが書いた内容とループの各項目を受け取りますが、モデルやエージェントが基にしたほかの内容（依頼やファイルなど）は受け取りません。変数を挿入すると、挿入した内容だけが表示されます。",
-    "변수를 삽입하지 않으면 이전 단계들이 쓴 내용과 루프의 각 항목을 받지만, 모델이나 에이전트가 참고한 다른 내용(요청이나 파일 등)은 받지 않습니다. 변수를 삽입하면 삽입한 내용만 볼 수 있습니다.",
+  "orchestration.inspector.gets.people": [
+    "未插入变量时，会看到此前的全部内容，包括申请及其文件。插入变量后，只能看到所插入的内容。",
+    "As long as no value is inserted, they read all that has led here, also the request with its files. Once you insert a value, they read only what you insert.",
+    "変数を挿入しない間は、依頼とそのファイルを含め、ここまでのすべての内容が表示されます。変数を挿入すると、挿入した内容だけが表示されます。",
+    "변수를 삽입하지 않으면 요청과 그 파일을 포함해 여기까지의 모든 내용을 볼 수 있습니다. 변수를 삽입하면 삽입한 내용만 볼 수 있습니다.",
   ],
   "orchestration.inspector.gets.named": [
     "留空时，使用“{name}”的内容。",

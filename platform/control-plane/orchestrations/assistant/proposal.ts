@@ -14,7 +14,7 @@ import { referencedVariables } from "@corvane/client-sdk/orchestrations/governan
 import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { getsAnswersAlone, missingName } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
+import { isBehindModels, missingName } from "@corvane/client-sdk/orchestrations/unnamedInput.ts";
 import { portTypesCompatible } from "@corvane/client-sdk/orchestrations/portTypes.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
@@ -334,7 +334,7 @@ export function proposalOf(
     if (!node) continue;
     const { componentKey, config } = node;
     const drawn = { nodes: [...nodes.values()], edges: [...graph.edges, ...connected] };
-    if (!namesValues(config["instructions"]) && getsAnswersAlone(drawn, node, config))
+    if (!namesValues(config["instructions"]) && isBehindModels(drawn, node, config))
       problems.push(
         `${names.get(id) ?? ""}.instructions: Name all that they need, such as {{s2.text}}, and {{s1.out}}, {{s1.fields}} and {{s1.files}} of the request.`,
       );

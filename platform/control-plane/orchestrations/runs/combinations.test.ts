@@ -251,50 +251,35 @@ const stories: Readonly<Record<string, Story>> = {
     ],
     answers: { Write: { text: letter, files: ["offer.txt"] }, "Good?": "Yes" },
     values: { files: ["prices.txt"], input: "We paid 200" },
-    files: { Send: ["offer.txt, prices.txt"], Print: ["offer.txt"] },
-    says: { Send: /Yes[^]*Dear Ann[^]*200/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
-    hides: { Print: /200/ },
+    files: { Send: ["offer.txt, prices.txt"], Print: ["offer.txt, prices.txt"] },
+    says: { Send: /Yes[^]*Dear Ann[^]*200/, Print: /Yes[^]*Dear Ann[^]*200/, Sum: /Yes[^]*Dear Ann/ },
   },
-  "behind a called flow, a colleague gets the form if only people have answered there, and not what a model wrote from":
-    {
-      async flow({ publish, model, ask, approval }) {
-        const priced = await publish({ start: form, price: ask("Price?"), end: ["output", {}] }, [
-          ["start", "price"],
-          ["price", "end"],
-        ]);
-        const approved = await publish({ first: form, ok: approval("Good?") }, [["first", "ok"]]);
-        const written = await publish({ begin: form, write: model("Write") }, [["begin", "write"]]);
-        return [
-          {
-            form,
-            cost: ["orchestration", priced],
-            sure: ["orchestration", approved],
-            order: ask("Order"),
-            text: ["orchestration", written],
-            post: ask("Post"),
-            each: loop(["Oslo"]),
-            draft: within("each", model("Draft")),
-            check: within("each", ["orchestration", approved]),
-            print: ask("Print"),
-          },
-          [
-            ["form", "cost"],
-            ["cost", "sure"],
-            ["sure", "order"],
-            ["form", "text"],
-            ["text", "post"],
-            ["form", "each"],
-            ["draft", "check"],
-            ["each", "print"],
-          ],
-        ];
-      },
-      answers: { "Price?": "200", Write: letter, Draft: letter },
-      values: { input: "3 chairs", files: ["offer.txt"] },
-      files: { Order: ["offer.txt"], Post: [""], Print: [""] },
-      says: { Order: /200[^]*3 chairs/, Post: /Dear Ann/, Print: /Dear Ann/ },
-      hides: { Post: /3 chairs/, Print: /3 chairs/ },
+  "whoever acts behind a called flow knows what its answer is about": {
+    async flow({ publish, ask, approval }) {
+      const priced = await publish({ start: form, price: ask("Price?"), end: ["output", {}] }, [
+        ["start", "price"],
+        ["price", "end"],
+      ]);
+      const approved = await publish({ first: form, ok: approval("Good?") }, [["first", "ok"]]);
+      return [
+        {
+          form,
+          cost: ["orchestration", priced],
+          sure: ["orchestration", approved],
+          order: ask("Order"),
+        },
+        [
+          ["form", "cost"],
+          ["cost", "sure"],
+          ["sure", "order"],
+        ],
+      ];
     },
+    answers: { "Price?": "200" },
+    values: { input: "3 chairs", files: ["offer.txt"] },
+    files: { Order: ["offer.txt"] },
+    says: { Order: /200[^]*3 chairs/ },
+  },
   "what several have said in a called flow reads as they have typed it, without their steps' ids": {
     async flow({ publish, ask }) {
       const inner = await publish(
@@ -343,45 +328,30 @@ const stories: Readonly<Record<string, Story>> = {
     says: { "Pay?": /100[^]*Cord/, "Sure?": /100[^]*Cord/, Transfer: /100[^]*Acme[^]*Bolt[^]*Cord/ },
     hides: { "Pay?": /Acme|Bolt/, "Sure?": /Acme|Bolt/ },
   },
-  "a colleague posts what a model has written without reading the form, and has it where the model has only sorted it":
+  "a colleague knows of what a model has said something, and reads a letter alone where their task names that":
     {
-      flow: ({ model, agent, ask }) => [
+      flow: ({ model, approval, ask }) => [
         {
           form,
+          check: model("Is it within our rules?"),
+          ok: approval("Good?"),
+          enter: ask("Enter it"),
           write: model("Announce"),
-          post: ask("Post"),
-          send: unreachable,
-          tell: ask("Tell"),
-          plan: agent("Plan"),
-          done: when(`${ref("plan", "status")} == "SUCCEEDED"`),
-          hang: ask("Hang up"),
-          sort: model("Urgent?"),
-          way: when(`${ref("sort", "text")} == "Yes"`),
-          call: ask("Call"),
-          each: loop(["Oslo", "Rome"]),
-          invite: within("each", model("Invite")),
-          print: ask("Print"),
+          post: ask(`Post ${ref("write", "text")}`),
         },
         [
+          ["form", "check"],
+          ["check", "ok"],
+          ["ok.approved", "enter"],
           ["form", "write"],
           ["write", "post"],
-          ["write", "send"],
-          ["send.error", "tell"],
-          ["form", "plan"],
-          ["plan", "done"],
-          ["done.true", "hang"],
-          ["form", "sort"],
-          ["sort", "way"],
-          ["way.true", "call"],
-          ["form", "each"],
-          ["each", "print"],
         ],
       ],
-      answers: { Announce: letter, Plan: letter, "Urgent?": "Yes", Invite: letter },
+      answers: { "Is it": "Yes", Announce: letter, Post: "Done" },
       values: { input: "She gets 4,711", files: ["salaries.txt"] },
-      files: { Post: [""], Tell: [""], "Hang up": [""], Call: ["salaries.txt"], Print: [""] },
-      says: { Post: /Dear Ann/, Call: /Yes[^]*4,711/, Print: /Dear Ann[^]*Rome/ },
-      hides: { Post: /4,711/, Tell: /4,711/, "Hang up": /4,711/, Print: /4,711/ },
+      files: { "Enter it": ["salaries.txt"], Post: [""] },
+      says: { "Enter it": /Yes[^]*4,711/, Post: /Dear Ann/ },
+      hides: { Post: /4,711/ },
     },
   "what a condition leaves out isn't among a loop's results": {
     flow: ({ model, agent }) => [
@@ -494,34 +464,24 @@ const stories: Readonly<Record<string, Story>> = {
     values: three,
     files: { Draft: ["b.txt"], Answer: ["b.txt"], File: ["b.txt"] },
   },
-  "whom a called flow or a loop asks gets nothing that its caller's step wouldn't give them, and agents all":
-    {
-      async flow({ publish, model, agent, ask }) {
-        const inner = await publish({ begin: form, prepare: ask("Prepare"), order: agent("Order") }, [
-          ["begin", "prepare"],
-          ["begin", "order"],
-        ]);
-        return [
-          {
-            form,
-            who: model("Who?"),
-            call: ["orchestration", inner],
-            each: loop(["Oslo", "Rome"]),
-            hang: within("each", ask("Hang it up")),
-          },
-          [
-            ["form", "who"],
-            ["who", "call"],
-            ["who", "each"],
-          ],
-        ];
-      },
-      answers: { "Who?": letter },
-      values: { files: ["contract.txt"], input: "She gets 4,711" },
-      files: { Prepare: [""], Order: ["contract.txt"], "Hang it up": ["", ""] },
-      says: { Prepare: /Dear Ann/, Order: /4,711/, "Hang it up": /Rome[^]*Dear Ann/ },
-      hides: { Prepare: /4,711/, "Hang it up": /4,711/ },
+  "whoever works in a called flow gets all that led to its caller's step, too": {
+    async flow({ publish, model, agent, ask }) {
+      const inner = await publish({ begin: form, prepare: ask("Prepare"), order: agent("Order") }, [
+        ["begin", "prepare"],
+        ["begin", "order"],
+      ]);
+      return [
+        { form, who: model("Who?"), call: ["orchestration", inner] },
+        [
+          ["form", "who"],
+          ["who", "call"],
+        ],
+      ];
     },
+    answers: { "Who?": letter },
+    values: { files: ["contract.txt"] },
+    files: { Prepare: ["contract.txt"], Order: ["contract.txt"] },
+  },
   "who pays the rest gets nothing of what was refused, though its sender was told": {
     flow: ({ approval, agent, ask }) => [
       {

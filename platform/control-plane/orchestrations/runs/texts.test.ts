@@ -75,8 +75,10 @@ test("what people type into forms, tasks and approvals reads as they have typed 
   const inner = await asked(String(outputsOf(await view(id), "call")?.["run_id"]), "inner");
   const trains = `| Bus | Train |\n| --- | --- |\n|  | 5 \\<b>${days} |`;
   expect(inner.description?.startsWith(`Book\n\n${trains}\n\n`)).toBe(true);
-  // It is for whoever was asked before, and not for those behind what a model has made of it.
-  expect(inner.description).not.toContain("For");
+  const remark = "| But | not |\n| --- | --- |\n|  | \\_x\\_ |";
+  expect(
+    inner.description?.endsWith(`For \\*all\\*\n\nSales:\n\n${salesTable}\n\n审批意见:\n\n${remark}`),
+  ).toBe(true);
   await answer(inner.id, "Seat\tCar\n\t*9*");
   await settled(plane, id);
   expect(outputsOf(await view(id), "call")?.["out"]).toMatchObject({ text: "Seat\tCar\n\t*9*" });

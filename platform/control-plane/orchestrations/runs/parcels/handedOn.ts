@@ -1,7 +1,6 @@
 import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
-import { isDecidedBy } from "@corvane/client-sdk/orchestrations/stepRoles.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { labelledText } from "@corvane/client-sdk/text/textBetween.ts";
 import { isFilledText, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -14,8 +13,6 @@ import type { NodeState } from "../store.ts";
 import { refusedText } from "../texts.ts";
 import {
   attemptsIn,
-  BASIS,
-  BEHIND,
   distinct,
   filesAs,
   filesBehind,
@@ -25,11 +22,8 @@ import {
   reasonIn,
   valueOf,
   withoutAttempts,
-  withoutBasis,
   withoutDenied,
   withSources,
-  type Belongings,
-  type Files,
   type Parcel,
 } from "./parcels.ts";
 import { besideList, filesIn, frameWith, started } from "./started.ts";
@@ -40,7 +34,6 @@ import {
   isJudged,
   isMadeOtherwise,
   isModels,
-  isModelsWithin,
   isNotice,
   isStarted,
   isWrittenWithin,
@@ -68,29 +61,6 @@ const sourcesOf = ({ plan, run }: RunSituation, came: readonly Parcel[]): readon
     return { madeBy, files: {}, value: refusedText(run, refusal) };
   });
 
-/**
- * What a step has made something of. Whoever only has something to do behind what a model has written needn't read what that
- * was made from, such as a form with somebody's salary or what only the flow's starter may look up. But nobody could answer a
- * letter by the "urgent" by which a condition has chosen their way.
- */
-function usedBy(
-  { plan }: RunSituation,
-  id: string,
-  files: Files,
-  about: readonly Parcel[],
-): Required<Pick<Belongings, "files" | "about">> {
-  if (!isModelsWithin(plan, id) || isDecidedBy(plan.graph, id)) return { files, about };
-  const written = about.filter(({ madeBy }) => isWrittenWithin(plan, madeBy));
-  const needs = Object.entries(files).map(([file, need]) => {
-    const isRead = need !== BEHIND || written.some((each) => each.files[file] === OWN);
-    return [file, isRead ? need : BASIS] as const;
-  });
-  return {
-    files: Object.fromEntries(needs),
-    about: about.map((each) => (written.includes(each) ? each : { ...each, isBasis: true })),
-  };
-}
-
 function made(
   situation: RunSituation,
   { id: madeBy }: GraphNode,
@@ -99,12 +69,11 @@ function made(
 ): Parcel {
   const own = filesIn(situation, files, value);
   const newer = came.map((parcel) => withNewer(situation.plane, parcel, own, false));
-  const { files: others, about } = usedBy(situation, madeBy, filesBehind(newer), sourcesOf(situation, newer));
   return {
     madeBy,
     value,
-    files: { ...others, ...filesAs(OWN, own) },
-    about,
+    files: { ...filesBehind(newer), ...filesAs(OWN, own) },
+    about: sourcesOf(situation, newer),
     replyTo: reasonIn(came.map((each) => each.refusal ?? each.replyTo)),
   };
 }
@@ -139,12 +108,11 @@ function madeWithin(
   situation: RunSituation,
   frame: Frame,
   node: GraphNode,
-  { outputs: { out: value }, inputs, gives: given = { files: {} } }: NodeState,
+  { outputs: { out: value }, inputs, gives = { files: {} } }: NodeState,
   came: readonly Parcel[],
 ): Parcel {
   const { plan, run } = situation;
   const { id: madeBy, componentKey } = node;
-  const { isWithoutModels, ...gives } = given;
   const { about = [], refusal, refused = [] } = gives;
   const told = refusal !== undefined && answerText(value) === refusal && refusedText(run, refusal);
   const parcel = { ...gives, ...(told && { text: told, shown: told, remarks: [] }), madeBy, value };
@@ -165,9 +133,8 @@ function madeWithin(
   }
   const items = isCall ? undefined : inputs["collection"];
   const around = Array.isArray(items) ? besideList(situation, frame, came, items) : came;
-  const [files, sources] = [filesBehind(around), sourcesOf(situation, around)];
-  const used = isWithoutModels ? { files, about: sources } : usedBy(situation, madeBy, files, sources);
-  return { ...parcel, files: packed([gives, used]).files, about: distinct([...own, ...used.about]) };
+  const files = packed([gives, { files: filesBehind(around) }]).files;
+  return { ...parcel, files, about: distinct([...own, ...sourcesOf(situation, around)]) };
 }
 
 function approved(
@@ -320,9 +287,6 @@ export function incomingOf(situation: RunSituation, frame: Frame, node: GraphNod
   const isItemNamed = NAMES_ITEM.test(JSON.stringify(settings));
   const isSaid = ({ madeBy, isFailure = false }: Parcel) =>
     isFailure || (isItemNamed && madeBy === frame.turn?.loop.id);
-  const isTask = componentKey === "native.member" && !isApproval({ config: settings });
-  const parcels = given
-    .map((parcel) => (isTask ? withoutBasis(parcel) : parcel))
-    .map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel));
+  const parcels = given.map((parcel) => (canRead && isSaid(parcel) ? workedOn(parcel) : parcel));
   return { arrivals, parcels, input: valueOf(given), named: namedInput(situation, frame, node) };
 }

@@ -8,7 +8,16 @@ import { fileIdsIn, filesStartedWith } from "../components/files.ts";
 import { isNothing, startTexts } from "../components/instructions.ts";
 import type { Frame, RunSituation } from "../context.ts";
 import { textForIn } from "../texts.ts";
-import { CALLER, filesAs, OWN, ownFiles, withoutAttempts, withSources, type Parcel } from "./parcels.ts";
+import {
+  BEHIND,
+  CALLER,
+  filesAs,
+  OWN,
+  ownFiles,
+  withoutAttempts,
+  withSources,
+  type Parcel,
+} from "./parcels.ts";
 import { isStarted } from "./steps.ts";
 
 /** What a run and the turns of its loops begin with. */
@@ -28,11 +37,11 @@ export function started(
   { out: given, fields }: ValueRecord = {},
   leave = (value: unknown): unknown => value,
 ): Parcel {
-  const { values, madeFrom } = situation.content;
+  const { values, madeFrom = [] } = situation.content;
   const isKnown = (id: string) => findFile(situation.plane, id) !== undefined;
   const files = {
     ...filesAs(OWN, filesStartedWith(values).filter(isKnown)),
-    ...Object.fromEntries(Object.entries(madeFrom?.files ?? {}).filter(([id]) => isKnown(id))),
+    ...filesAs(BEHIND, madeFrom.filter(isKnown)),
   };
   const value = given ?? values;
   // What an outside system has sent.
@@ -47,10 +56,7 @@ export function started(
   return {
     madeBy,
     files,
-    about: [
-      ...(isFilledText(told) ? [{ madeBy: CALLER, files: {}, value: told }] : []),
-      ...(madeFrom?.basis ? [{ madeBy: CALLER, files: {}, value: madeFrom.basis, isBasis: true }] : []),
-    ],
+    about: isFilledText(told) ? [{ madeBy: CALLER, files: {}, value: told }] : [],
     // A form without a text gives its fields: a step that names none of them would know nothing of them.
     value: fields && !isFilledText(value) ? textIn({ fields }) : value,
     text: textIn(all),

@@ -59,13 +59,11 @@ const isWritten = ({ byId }: RunPlan, id: string): boolean =>
 export const isModels = (plan: RunPlan, id: string): boolean => isWritten(plan, id) && !isPersons(plan, id);
 
 /** Also by the steps of a loop, which write one section after the other, say. */
-const isWithin = (plan: RunPlan, id: string, isMeant: typeof isWritten): boolean => {
+export const isWrittenWithin = (plan: RunPlan, id: string): boolean => {
   const node = plan.byId.get(id);
   const steps = node?.componentKey === "native.loop" ? graphStructure(plan.graph).bodyOf(node) : [];
-  return isMeant(plan, id) || steps.some((step) => isMeant(plan, step.id));
+  return isWritten(plan, id) || steps.some((step) => isWritten(plan, step.id));
 };
-export const isWrittenWithin = (plan: RunPlan, id: string): boolean => isWithin(plan, id, isWritten);
-export const isModelsWithin = (plan: RunPlan, id: string): boolean => isWithin(plan, id, isModels);
 
 const readsVariable = (text: string, name: string) => new RegExp(String.raw`\bloop\.${name}\b`).test(text);
 

@@ -8,7 +8,6 @@ import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Frame, RunSituation } from "../context.ts";
-import type { RunPlan } from "../plan.ts";
 import type { NodeState } from "../store.ts";
 import { joinTexts, textForIn } from "../texts.ts";
 import { cameTo, givenBy, handedOn, triedBefore } from "./handedOn.ts";
@@ -115,10 +114,6 @@ export function endOf(situation: RunSituation, frame: Frame) {
   };
 }
 
-/** Whether people alone have made it from what the flow was given, or only decided on that. */
-const isGivenOn = (plan: RunPlan, parcel: Parcel): boolean =>
-  [parcel, ...(parcel.about ?? [])].some(({ madeBy, isBasis }) => isStarted(plan, madeBy) && !isBasis);
-
 /** What goes beyond a loop's turn or a flow: nothing that somebody has refused, also where others have worked on that. */
 function ended(situation: RunSituation, { turn }: Frame, parcel: Parcel): Parcel {
   const { plan, run } = situation;
@@ -136,8 +131,7 @@ function ended(situation: RunSituation, { turn }: Frame, parcel: Parcel): Parcel
   });
   // A loop that goes on until something holds tries again with what was refused.
   const isOver = turn === undefined || isElement;
-  if (!isOver || (refusal === undefined && replyTo === undefined))
-    return { ...parcel, about, ...(turn === undefined && { isWithoutModels: isGivenOn(plan, parcel) }) };
+  if (!isOver || (refusal === undefined && replyTo === undefined)) return { ...parcel, about };
   const own = ownFiles([parcel]);
   const given = turn ? ownFiles(turn.parcels) : allFiles([started(situation)]);
   const gone = [...own, ...given].filter((id) => refusal !== undefined || !own.includes(id));

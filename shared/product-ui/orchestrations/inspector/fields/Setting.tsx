@@ -84,7 +84,7 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
 function useUnnamedInput(field: string): string | undefined {
   const t = useTranslate();
   const { graph, node, values } = useInspector();
-  const given = unnamedInput(graph, node, field, values);
+  const given = unnamedInput(node, field, values);
   const [source, ...others] = given === "one" ? workBefore(graph, node.id) : [];
   if (source && others.length === 0)
     return t("orchestration.inspector.gets.named", { name: nodeName(source, graph.nodes, t) });
