@@ -6,8 +6,8 @@ import {
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { requestHomeConversation } from "@corvane/product-ui/todayHome/conversationRequests.ts";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
-import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { openCompanionChat } from "../digitalCompanion/chat/openChat.ts";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation } from "../shell/context.ts";
 import { ignore } from "./notices/context.ts";
@@ -35,20 +35,6 @@ export function useCanOpenNotification(): (item: InboxNotification) => boolean {
   return (item) => chatOf(item) !== undefined || routeOf(item) !== undefined;
 }
 
-/** The companion's conversations outside the home page are in a window of their own. Returns whether this is one. */
-async function openCompanionChat(
-  { digitalCompanion }: Pick<DesktopBridgeApi, "digitalCompanion">,
-  workspaceId: string,
-  { context }: InboxNotification,
-): Promise<boolean> {
-  const conversations = await digitalCompanion.listConversations(workspaceId);
-  const conversation = conversations.find(({ id }) => id === context?.["sessionId"]);
-  if (!conversation) return false;
-  await digitalCompanion.openConversation(workspaceId, conversation.id);
-  await digitalCompanion.openChat(workspaceId);
-  return true;
-}
-
 /** A notification that is about nothing else opens in the centre. */
 export function useOpenNotification(): (item: InboxNotification) => void {
   const bridge = useBridge();
@@ -59,7 +45,7 @@ export function useOpenNotification(): (item: InboxNotification) => void {
   async function openPage(item: InboxNotification): Promise<void> {
     const isElsewhere =
       item.targetType === "TODAY_COMPANION" &&
-      (await openCompanionChat(bridge, workspaceId, item).catch(() => false));
+      (await openCompanionChat(bridge, workspaceId, item.context?.["sessionId"]).catch(() => false));
     if (isElsewhere) return;
     await navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
     if (item.targetType === "TODAY_COMPANION") requestHomeConversation();

@@ -5,6 +5,7 @@ import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/
 import type { DesktopNotificationOpenRequest } from "../../shared/notifications/notificationOpen.ts";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
 import { accountOf } from "../app/frameState.ts";
+import { openCompanionChat } from "../digitalCompanion/chat/openChat.ts";
 import type { TabNavigation } from "./navigation.ts";
 import type { TabStore } from "./tabStore.ts";
 
@@ -44,6 +45,12 @@ export function createNotificationOpener(
       });
     }
     if (type === "WORKBENCH_SESSION") return navigation.navigateWorkbenchSession(id);
+    const workspaceId = accountOf(frame.state().auth)?.currentWorkspaceId;
+    const isChat =
+      type === "TODAY_COMPANION" &&
+      workspaceId !== undefined &&
+      (await openCompanionChat(frame.desktop, workspaceId, id).catch(() => false));
+    if (isChat) return undefined;
     const title = type === "TODAY_COMPANION" || type === "INBOX_ITEM" ? t(TITLES[type]) : undefined;
     const opened = await navigation.open(notificationTargetRoute(target.type, id), title);
     if (opened && type === "TODAY_COMPANION" && (await isHomeConversation(id))) requestHomeConversation();

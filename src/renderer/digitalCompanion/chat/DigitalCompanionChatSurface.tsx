@@ -5,13 +5,14 @@ import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.
 import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
 import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { EntryInputDialog } from "@corvane/product-ui/orchestrations/runs/entry/EntryInputDialog.tsx";
 import CircleAlert from "lucide-react/icons/circle-alert";
-import { use, useCallback, useMemo, useState } from "react";
+import { use, useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { CompanionConversationSummary } from "../../../shared/digitalCompanion/types.ts";
 import { currentWorkspace } from "../../../shared/identity/authState.ts";
-import { AccountContext, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { AccountContext, useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { watchCompanionConversation } from "../../inbox/notices/companionConversation.ts";
 import { OrchestrationsProvider } from "../../orchestrations/OrchestrationsProvider.tsx";
 import { NavigationContext } from "../../shell/context.ts";
 import type { TabNavigation } from "../../tabs/navigation.ts";
@@ -26,7 +27,27 @@ interface Selection {
   readonly generation: number;
 }
 
+/** Whoever asks something here may turn to another program. */
+function useChatNotices(): void {
+  const t = useTranslate();
+  const locale = useLocale();
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId, slug: workspaceSlug } = useWorkspace();
+  const current = useEffectEvent(() => ({ t, locale, workspaceSlug, activeRoute: undefined }));
+  useEffect(() => {
+    const controller = new AbortController();
+    const { signal } = controller;
+    watchCompanionConversation(
+      { bridge, actorId, workspaceId, startedAt: Date.now(), signal, current: () => current() },
+      () => bridge.digitalCompanion.conversation(workspaceId),
+    );
+    return () => controller.abort();
+  }, [bridge, actorId, workspaceId]);
+}
+
 function Chat() {
+  useChatNotices();
   const t = useTranslate();
   const { app, digitalCompanion } = useBridge();
   const { id } = useWorkspace();

@@ -21,7 +21,7 @@ import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import { showNotice, type NoticeContext } from "./context.ts";
-import { watchHomeConversation } from "./homeConversation.ts";
+import { watchCompanionConversation } from "./companionConversation.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
 import { watchChatsElsewhere, watchInboxElsewhere } from "./elsewhere.ts";
@@ -234,7 +234,7 @@ test("of a conversation's states, the user hears those in which it needs them", 
     digitalCompanion: { conversationPage: () => home, load: () => ({ name: "Cora" }) },
   } as never);
   watchWorkbench(context);
-  watchHomeConversation(context);
+  watchCompanionConversation(context, async () => home as never);
   const change = (sessionId: string, sessionState: WorkbenchSessionState) =>
     emit(bridge.workbench.onChanged, {
       workspaceId,

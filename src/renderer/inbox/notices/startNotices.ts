@@ -12,7 +12,7 @@ import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscr
 import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import { watchCompanion } from "./companion.ts";
-import { watchHomeConversation } from "./homeConversation.ts";
+import { watchCompanionConversation } from "./companionConversation.ts";
 import type { NoticeContext } from "./context.ts";
 import type { GroupChatView } from "../workMessages.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
@@ -73,7 +73,7 @@ export function startNotices(context: NoticeContext, listener: UnreadListener): 
   ];
   watchWorkbench(context);
   watchCompanion(context);
-  watchHomeConversation(context);
+  watchCompanionConversation(context, () => context.bridge.digitalCompanion.conversationPage(workspaceId));
   let isOnline = false;
   const unsubscribe = subscribeDesktopWorkspace({
     workspaceId,

@@ -1,3 +1,4 @@
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
@@ -10,8 +11,19 @@ import {
   workbenchStateNews,
 } from "./workbench.ts";
 
-/** Announces in the companion's name how its work on the home page ends, and what it waits for there. */
-export function watchHomeConversation(context: NoticeContext): void {
+interface ShownConversation {
+  readonly sessionId?: string | undefined;
+  readonly history: readonly StructuredHistoryEntry[];
+}
+
+/**
+ * Announces in the companion's name how its work ends in the conversation that a page shows, and what it waits for there.
+ * The companion has one on the home page and others in its chat window.
+ */
+export function watchCompanionConversation(
+  context: NoticeContext,
+  readShown: () => Promise<ShownConversation>,
+): void {
   const { bridge, workspaceId, actorId, signal, current } = context;
   const { digitalCompanion, workbench } = bridge;
   const states = new Map<string, WorkbenchSessionState>();
@@ -37,12 +49,12 @@ export function watchHomeConversation(context: NoticeContext): void {
     const isDone = sessionState !== undefined && shouldNotifyWorkbenchCompletion(previous, sessionState);
     const asksForPermission = areas.includes("permissions");
     if (!news && !isDone && !asksForPermission) return;
-    const home = await digitalCompanion.conversationPage(workspaceId);
-    if (home.sessionId !== sessionId) return;
+    const shown = await readShown();
+    if (shown.sessionId !== sessionId) return;
     const { t } = current();
     if (isDone) await notify(sessionId, t(workbenchCompletionKey(sessionState)));
     if (news) {
-      const question = news === "CLARIFICATION" ? await openQuestion(home.history) : undefined;
+      const question = news === "CLARIFICATION" ? await openQuestion(shown.history) : undefined;
       await notify(sessionId, t(`workbenchNotification.${news}`), question);
     }
     for (const { requestId, toolCall, card } of asksForPermission
