@@ -1,5 +1,13 @@
-import { movedRow, type RowChange } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
-import { cellReference, parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import {
+  isOfItsRow,
+  movedRow,
+  type RowChange,
+} from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import {
+  cellReference,
+  columnName,
+  parseCellReference,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import type { CellContent, RevisedCell, RevisedSheet } from "./reviseWorkbook.ts";
 
 /** A cell as a script has read it, or left it. */
@@ -9,7 +17,7 @@ export interface ScriptCell extends Pick<RevisedCell, "format" | "isUsual" | "lo
   readonly formula?: string;
   /** Whether its formula has no result. */
   readonly isError?: boolean;
-  /** Whether the script has never touched it. */
+  /** Whether the script has left it as it was. */
   readonly isLeft?: boolean;
   /** Whether the script has taken its formula away. */
   readonly isFixed?: boolean;
@@ -25,6 +33,8 @@ export interface ScriptSheet extends Pick<RevisedSheet, "name" | "widths" | "mer
   readonly cells: Cells;
   /** Whether the script has made it anew. */
   readonly isReplaced: boolean;
+  /** Columns that it has left out then. They go once all that counts them is calculated. */
+  readonly gone?: readonly number[];
 }
 
 /** By column. */
@@ -34,15 +44,17 @@ type Rows = readonly Row[];
 
 const isEmpty = ({ value, formula }: ScriptCell) => (value ?? formula) === undefined;
 
-function rowsOf(cells: Cells): Rows {
-  const rows: Map<number, ScriptCell>[] = [new Map()];
+const EMPTY_ROW: Row = new Map();
+
+function rowsOf(cells: Cells): Row[] {
+  const filled = new Map<number, Map<number, ScriptCell>>();
   for (const [name, cell] of cells) {
     const { row, column } = parseCellReference(name) ?? {};
     if (row === undefined || column === undefined || isEmpty(cell)) continue;
-    while (rows.length <= row) rows.push(new Map());
-    rows[row]?.set(column, cell);
+    filled.set(row, (filled.get(row) ?? new Map<number, ScriptCell>()).set(column, cell));
   }
-  return rows;
+  const length = filled.keys().reduce((last, row) => Math.max(last, row), 0) + 1;
+  return Array.from({ length }, (_, row) => filled.get(row) ?? EMPTY_ROW);
 }
 
 const isAlike = (one: unknown, other: unknown) =>
@@ -62,6 +74,29 @@ const wordsOf = (row: Row, isTold: (value: unknown, column: number) => boolean):
     .map(([column, { value }]) => [column, typeof value === "number" ? value.toPrecision(12) : value]);
   return told.length > 0 ? JSON.stringify(told) : "";
 };
+
+/** The columns that a script has changed. */
+function changedColumns(old: Rows, now: Rows): ReadonlySet<number> {
+  const changed = new Set<number>();
+  for (const row of now) for (const [column, { isLeft }] of row) if (!isLeft) changed.add(column);
+  for (const [at, row] of old.entries())
+    for (const column of row.keys()) if (!now[at]?.has(column)) changed.add(column);
+  return changed;
+}
+
+/** Those of other lists, which an empty column parts from the ones that a script has changed. */
+function columnsBeside(old: Rows, now: Rows, changed: ReadonlySet<number>): ReadonlySet<number> {
+  const columns = new Set([...old, ...now].flatMap((row) => Array.from(row.keys())));
+  const sorted = Array.from(columns).toSorted((one, other) => one - other);
+  const lists = Map.groupBy(sorted.entries(), ([at, column]) => column - at).values();
+  const others = Array.from(lists).filter((list) => !list.some(([, column]) => changed.has(column)));
+  return new Set(others.flatMap((list) => list.map(([, column]) => column)));
+}
+
+const withoutColumns = (rows: Rows, columns: ReadonlySet<number>): Rows =>
+  columns.size === 0
+    ? rows
+    : rows.map((row) => new Map(Array.from(row).filter(([column]) => !columns.has(column))));
 
 /** People tell rows apart by the column with the most different texts, such as names. */
 function nameColumnOf(rows: Rows): number {
@@ -186,17 +221,13 @@ function originsOf(old: Rows, now: Rows, isReplaced: boolean): Origins {
   };
   for (const row of now.keys()) pairBeside(row, (of[row - 1] ?? Infinity) + 1);
   for (const row of Array.from(now.keys()).toReversed()) pairBeside(row, (of[row + 1] ?? 0) - 1);
-  // Whatever is typed into an empty row below a list may go on with that.
+  // Whatever is typed into the empty row below a list may go on with that.
   const headingRow = of.indexOf(headingRowOf(old));
   for (const row of now.keys()) {
     const from = (of[row - 1] ?? Infinity) + 1;
-    if (
-      of[row] === undefined &&
-      !taken.has(from) &&
-      old[from]?.size === 0 &&
-      !goesOn(now, row, headingRow, old[from - 1])
-    )
-      pair(row, from);
+    if (of[row] !== undefined || taken.has(from) || old[from]?.size !== 0) continue;
+    const above = old[from - 1];
+    if (above?.size === 0 || !goesOn(now, row, headingRow, above)) pair(row, from);
   }
   isSame &&= now.every(({ size }, row) => size === 0 || of[row] !== undefined);
   isSame &&= old.every(({ size }, row) => size === 0 || taken.has(row));
@@ -215,8 +246,20 @@ const grouped = (rows: readonly number[]): (readonly [first: number, count: numb
     (group) => [group[0]?.[1] ?? 0, group.length] as const,
   );
 
-/** The rows that come and go, as people would add or delete them. */
-function rowChangesOf(old: Rows, now: Rows, of: Origins["of"], size: number): Changes {
+/** Whether a row is empty or has totals. */
+const isBelowList = (rows: Rows, row: number): boolean =>
+  !rows[row]?.size || rows[row].values().some(({ formula }) => formula && !isOfItsRow(formula, row));
+
+/**
+ * The rows that come and go, as people would add or delete them. What stands beside a list until `besideEnd` stays where it
+ * is.
+ */
+function rowChangesOf(
+  old: Rows,
+  now: Rows,
+  of: Origins["of"],
+  { size, besideEnd }: { readonly size: number; readonly besideEnd: number },
+): Changes {
   const kept = new Set(of);
   const headingRow = headingRowOf(old);
   // Below the last row that was there, only what goes on with the list.
@@ -230,15 +273,27 @@ function rowChangesOf(old: Rows, now: Rows, of: Origins["of"], size: number): Ch
   const added = grouped(Array.from(now.keys()).filter((row) => row < length && of[row] === undefined));
   const known = of.filter((from) => from !== undefined);
   const isInOrder = known.every((from, at) => at === 0 || from > (known[at - 1] ?? 0));
-  if (isInOrder && (deleted.length + added.length) * size < MAX_CHANGED_CELLS)
-    return [
-      ...deleted.toReversed().map(([first, count]) => ({ after: first - 1, count: -count })),
-      ...added.map(([first, count]) => ({ after: first - 1, count, isStart: of[first - 1] === headingRow })),
-    ];
+  const exact = [
+    ...deleted.toReversed().map(([row, count]) => ({ after: row - 1, count: -count })),
+    ...added.map(([row, count]) => ({ after: row - 1, count, isStart: of[row - 1] === headingRow })),
+  ];
+  const isBelow = ({ after }: { readonly after: number }) => after >= besideEnd;
+  if (isInOrder && exact.length * size < MAX_CHANGED_CELLS && exact.every(isBelow)) return exact;
   const more = length - old.length;
   let end = old.length;
   while (end > 1 && of[end - 1 + more] === end - 1) end -= 1;
-  return more === 0 ? [] : [{ after: end - 1 + Math.min(0, more), count: more }];
+  while (end < old.length && !isBelowList(old, end)) end += 1;
+  return more === 0 ? [] : [{ after: end - 1 + Math.min(0, more), count: more }].filter(isBelow);
+}
+
+/** Of a list that is emptied, the sums below that count it need a row. */
+function keepFirstRow(old: Rows, now: Row[], of: Origins["of"]): void {
+  const headingRow = headingRowOf(old);
+  const row = of.indexOf(headingRow) + 1;
+  const next = of[row] ?? 0;
+  if (row === 0 || next <= headingRow + 1 || !isBelowList(old, next)) return;
+  now.splice(row, 0, EMPTY_ROW);
+  of.splice(row, 0, headingRow + 1);
 }
 
 /** Where each row stands after such changes. Nothing for a deleted one. */
@@ -248,11 +303,29 @@ const placeAfter = (row: number, changes: Changes): number | undefined =>
     row,
   );
 
-/** Sorted or shortened, a list still has its headings. */
-const hasHeadings = (old: Rows, now: Rows): boolean => {
-  const row = headingRowOf(old);
-  return Array.from(old[row] ?? []).every(([column, { value }]) => now[row]?.get(column)?.value === value);
-};
+/** Where a list's columns stand now, by their headings. Empty for one that has gone, nothing if all are where they were. */
+export function columnPlaces(before: Cells, cells: Cells): Readonly<Record<string, string>> | undefined {
+  const [oldRows, rows] = [rowsOf(before), rowsOf(cells)];
+  const headingsIn = (row: Row | undefined) =>
+    Array.from(row ?? [], ([column, { value }]) => [columnName(column), value] as const);
+  const old = headingsIn(oldRows[headingRowOf(oldRows)]);
+  const all = new Set(old.map(([, heading]) => heading));
+  const countIn = (row: Row | undefined) =>
+    row?.values().reduce((count, { value }) => count + Number(all.has(value)), 0) ?? 0;
+  const now = new Map(
+    headingsIn(rows.reduce((best, row) => (countIn(row) > countIn(best) ? row : best), EMPTY_ROW)),
+  );
+  if (old.every(([column, heading]) => now.get(column) === heading)) return undefined;
+  const taken = new Set<string>();
+  const places = old.map(([column, heading]) => {
+    const found = Array.from(now.keys()).filter((each) => now.get(each) === heading && !taken.has(each));
+    const isRenamed = now.has(column) && !all.has(now.get(column));
+    const place = found.includes(column) || (found.length === 0 && isRenamed) ? column : (found[0] ?? "");
+    taken.add(place);
+    return [column, place] as const;
+  });
+  return Object.fromEntries(places);
+}
 
 const contentOf = ({ value, formula }: ScriptCell): CellContent =>
   formula === undefined ? { value } : { formula };
@@ -297,10 +370,10 @@ function contentFor(
 
 /**
  * What a script has made of a sheet: rows that were there, with other values in some of their cells, and rows that come or
- * go, in whatever order. Nothing where its columns are others.
+ * go, in whatever order. Nothing if it has comments or links of its own.
  */
 export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | undefined {
-  const { before, cells, isReplaced, ...own } = sheet;
+  const { before, cells, isReplaced, gone = [], ...own } = sheet;
   if (!before) {
     const all = cells.map(([name, cell]) => ({
       name,
@@ -309,17 +382,18 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
     }));
     return { ...own, cells: all };
   }
-  const [old, now] = [rowsOf(before), rowsOf(cells)];
-  if (isReplaced && !hasHeadings(old, now)) return undefined;
+  const [wholeOld, wholeNow] = [rowsOf(before), rowsOf(cells)];
+  const written = changedColumns(wholeOld, wholeNow);
+  const beside = isReplaced ? new Set<number>() : columnsBeside(wholeOld, wholeNow, written);
+  const [old, now] = [wholeOld, wholeNow].map((rows) => withoutColumns(rows, beside)) as [Row[], Row[]];
   const { of, retold, isSame } = originsOf(old, now, isReplaced);
-  const rows = rowChangesOf(old, now, of, size);
+  keepFirstRow(old, now, of);
+  const besideEnd = wholeNow.findLastIndex((row) => row.keys().some((column) => beside.has(column)));
+  const rows = rowChangesOf(old, now, of, { size, besideEnd });
   const places = Array.from(old.keys(), (row) => placeAfter(row, rows));
   const there: number[] = [];
   for (const [row, place] of places.entries()) if (place !== undefined) there[place] = row;
   const isSorted = of.some((from, row) => from !== there[row]);
-  const written = new Set(
-    cells.flatMap(([name, { isLeft }]) => (isLeft ? [] : [parseCellReference(name)?.column])),
-  );
   const revised: RevisedCell[] = [];
   const moves: [number, number][] = [];
   const others: number[] = [];
@@ -333,7 +407,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
     for (const column of new Set([sources, present, given].flatMap((each) => [...(each?.keys() ?? [])]))) {
       const name = cellReference({ row, column });
       const [source, standing] = [sources?.get(column), present?.get(column)];
-      const found = given?.get(column) ?? {};
+      const found = (gone.includes(column) ? source : given?.get(column)) ?? {};
       // The library writes nothing where a row has nothing, so that another one's word would stay there.
       const isOthers =
         isMoved && found.isLeft && !found.formula && (source?.isError ?? true) && written.has(column);

@@ -224,6 +224,7 @@ export const ADAPTATIONS = {
       for (const [name, { sheet }] of sheets) sources.set(sheet, { ...source, name });
       return book;
     };
+    const isAlike = (one, other) => one === other || (typeof one === "number" && typeof other === "number" && Math.abs(one - other) < 1e-9);
     const contentOf = (cell, isFrom1904) => {
       const given = valueOf(cell), value = isFrom1904 && SSF.is_date(cell.z ?? "") && given >= 1462 + FIRST_DAY ? given - 1462 : given;
       return { value: value === "" || value === null ? undefined : value, formula: cell.f === undefined ? undefined : String(cell.f).replace(/^=/, ""), isError: cell.t === "e" };
@@ -244,70 +245,83 @@ export const ADAPTATIONS = {
     // Also of one that is made of another's sheets, as for each department.
     const sourceOf = (book) => sources.get(book) ?? book.SheetNames.map((name) => sources.get(book.Sheets[name])).find(Boolean);
     const placeOf = (at) => [at.replace(/\d/g, ""), Number(at.replace(/\D/g, ""))];
-    const headingsIn = (cells) => {
-      const rows = Map.groupBy([...cells].filter(([at, cell]) => at[0] !== "!" && typeof cell?.v === "string" && cell.v !== ""), ([at]) => placeOf(at)[1]);
-      // The library writes a list's headings last.
-      const [, row = []] = [...rows].sort(([one], [other]) => one - other).find(([, texts]) => texts.length > 1) ?? [];
-      return new Map(row.map(([at, { v }]) => [placeOf(at)[0], v]));
-    };
-    const followed = new WeakSet();
-    // Where a script has deleted or moved a list's columns, other sheets go on counting what they counted.
-    const followMoved = (book) => {
-      for (const [name, old] of sources.get(book)?.sheets ?? []) {
-        const sheet = book.Sheets[name];
-        if (!sheet || sheet === old.sheet || followed.has(sheet)) continue;
-        followed.add(sheet);
-        const [before, now] = [headingsIn(old.cells), headingsIn(Object.entries(sheet))];
-        const known = new Set(before.values());
-        const places = [...before].map(([column, text]) => {
-          const [place, other] = [...now].filter((each) => each[1] === text);
-          if (place) return [column, other ? column : place[0]];
-          return [column, now.has(column) && !known.has(now.get(column)) ? column : ""];
-        });
-        if (now.size === 0 || places.every(([column, place]) => column === place)) continue;
-        for (const { sheet: own, name: at, cell } of formulasOf(book)) {
-          if (own === name || cell.f !== sources.get(book).sheets.get(own)?.cells.get(at)?.f) continue;
-          const names = cell.f.toLowerCase().replaceAll("''", "'");
-          if (!names.includes(name.toLowerCase() + "!") && !names.includes(name.toLowerCase() + "'!")) continue;
-          const formula = followColumns(cell.f, name, JSON.stringify(Object.fromEntries(places)));
-          if (formula) cell.f = formula;
-          else delete cell.f;
-        }
-        for (const area of book.Workbook?.Names ?? []) area.Ref = followColumns(String(area.Ref), name, JSON.stringify(Object.fromEntries(places))) || area.Ref;
-      }
-    };
-    // Nothing where only the library can write what a script has made of the workbook.
-    const revisionOf = (book, extension) => {
+    // What a script has made of a workbook, as cells that stand below the headings below which they stood.
+    const changesIn = (book, isForLibrary) => {
       const source = sourceOf(book), { data, isFrom1904, settings, sheets } = source ?? {};
-      if (!data || (sources.has(book) && settings !== settingsOf(book))) return undefined;
+      if (!data || (!isForLibrary && sources.has(book) && settings !== settingsOf(book))) return undefined;
       const order = book.SheetNames.map((name) => ({ name, from: sources.get(book.Sheets[name])?.name ?? name }));
       if (new Set(order.map(({ from }) => from)).size < order.length) return undefined;
       // What is left out may have changed the results of the others.
       const others = [...sheets].filter(([name]) => !order.some(({ from }) => from === name));
-      const revised = [];
-      for (const [from, sheet] of [...order.map(({ name, from }) => [from, book.Sheets[name]]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
+      const revised = [], columns = new Map();
+      for (const [from, sheet, name = from] of [...order.map(({ name, from }) => [from, book.Sheets[name], name]), ...others.map(([name, { sheet }]) => [name, sheet])]) {
         if (!sheet) continue;
         const old = sheets.get(from);
         if ((sources.get(sheet)?.data ?? data) !== data) return undefined;
         settleGivenDays(sheet);
         nameTimes(sheet);
         const isReplaced = old !== undefined && old.sheet !== sheet;
-        if (old && !isReplaced && old.parts !== wordsOf(partsOf(sheet))) return undefined;
-        const cells = cellsWithin(sheet, old).map(([at, cell]) => {
+        if (old && !isReplaced && !isForLibrary && old.parts !== wordsOf(partsOf(sheet))) return undefined;
+        let cells = cellsWithin(sheet, old).map(([at, cell]) => {
           const content = contentOf(cell, isFrom1904), place = old?.places.get(cell);
           if (typeof content.value === "number" && !Number.isFinite(content.value)) throw new Error(at + " of " + from + " would be " + content.value + ", which no cell can hold.");
-          return [at, { ...content, format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell), look: cell.s, notes: notesOf(cell), isLeft: place === at, isFixed: place !== undefined && cell.f === undefined && old.cells.get(place)?.formula !== undefined }];
+          const was = place === at && old.cells.get(at), isSame = was && content.formula === was.formula && (was.formula !== undefined || isAlike(content.value, was.value));
+          const isLeft = isSame && cell.z === was.z && wordsOf([cell.s, notesOf(cell)]) === wordsOf([was.s, was.notes]);
+          return [at, { ...content, format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell), look: cell.s, notes: isForLibrary ? undefined : notesOf(cell), isLeft, isFixed: place !== undefined && cell.f === undefined && old.cells.get(place)?.formula !== undefined }];
         });
+        const before = old && [...old.cells].map(([at, { value, formula, isError, z, s, notes }]) => [at, { value, formula, isError, format: z, look: s, notes }]);
+        const places = isReplaced ? JSON.parse(placesOf(JSON.stringify(before), JSON.stringify(cells))) : null, gone = [];
+        if (places && !isForLibrary) return undefined;
+        if (places) {
+          // New columns stand behind all others for the time being.
+          let last = Math.max(...Object.keys(places).map(utils.decode_col), old.range.e.c);
+          const kept = new Map(Object.entries(places).map(([column, place]) => [place, column]));
+          for (const column of new Set(cells.map(([at]) => placeOf(at)[0]))) if (!kept.has(column)) kept.set(column, utils.encode_col(++last));
+          for (const [column, place] of Object.entries(places)) if (place === "") gone.push(utils.decode_col(column) + 1);
+          cells = cells.map(([at, cell]) => [kept.get(placeOf(at)[0]) + placeOf(at)[1], cell]);
+          columns.set(name, Object.fromEntries([...kept].map(([place, column]) => [column, place]).concat(gone.map((column) => [utils.encode_col(column - 1), ""]))));
+        }
         const [sizes, merges, filter] = OWN_PARTS.map((part, at) => (old && wordsOf(sheet[part]) === old.own[at] ? undefined : sheet[part]));
         revised.push({
-          name: from, isReplaced, cells,
-          before: old && [...old.cells].map(([at, { value, formula, isError, z, s, notes }]) => [at, { value, formula, isError, format: z, look: s, notes }]),
+          name: from, isReplaced, cells, before, gone,
           widths: (sizes || !old) && widthsOf(sizes ?? columnsOf(sheet)),
           merges: merges?.map((range) => utils.encode_range(range)),
           filter: filter?.ref,
         });
       }
-      return reviseSheets(data, extension, JSON.stringify(revised), JSON.stringify(order));
+      return { data, columns, revised: JSON.stringify(revised), order: JSON.stringify(order) };
+    };
+    // Nothing where only the library can write what a script has made of the workbook.
+    const revisionOf = (book, extension) => {
+      const changes = changesIn(book, false);
+      return changes && reviseSheets(changes.data, extension, changes.revised, changes.order);
+    };
+    // What the library writes counts the same cells, too.
+    const followed = (book) => {
+      const changes = sources.has(book) ? changesIn(book, true) : undefined;
+      const revision = changes && reviseSheets(changes.data, ".xlsx", changes.revised, changes.order);
+      if (!revision) return book;
+      const made = settleDays(read(revision, { cellNF: true, dateNF: "yyyy-mm-dd" }));
+      nameCells(made, revision);
+      const follow = (formula, own) => [...changes.columns].reduce((text, [name, places]) => text && followColumns(text, own, name, JSON.stringify(places)), formula);
+      const Sheets = {};
+      for (const name of book.SheetNames) {
+        const sheet = book.Sheets[name], places = changes.columns.get(name) ?? {};
+        Sheets[name] = Object.fromEntries(Object.entries(sheet).filter(([at]) => at[0] === "!"));
+        for (const [at, cell] of Object.entries(made.Sheets[name])) {
+          const [column, row] = at[0] === "!" ? [] : placeOf(at), place = places[column] ?? column;
+          if (!place) continue;
+          const { c, l, s, z = cell.z } = sheet[place + row] ?? {}, f = cell.f && follow(cell.f, name);
+          Sheets[name][place + row] = { ...cell, z, ...(c && { c }), ...(l && { l }), ...(s && { s }), f: f || undefined };
+        }
+      }
+      const [old] = JSON.parse(sources.get(book).settings);
+      const Names = book.Workbook?.Names?.map((area) => {
+        const isLeft = old?.some(({ Name, Ref }) => Name === area.Name && Ref === area.Ref);
+        const { Ref } = (isLeft && made.Workbook?.Names?.find(({ Name, Sheet }) => Name === area.Name && Sheet === area.Sheet)) || area;
+        return { ...area, Ref: follow(String(Ref), "") || Ref };
+      });
+      return { ...book, Sheets, Workbook: { ...book.Workbook, ...(Names && { Names }) } };
     };
     // It has no word for the hours that somebody owes.
     const say = (format, value) => (value < 0 && value > -FIRST_DAY && SSF.is_date(format) ? "-" + SSF.format(format, -value) : SSF.format(format, value));
@@ -452,10 +466,9 @@ export const ADAPTATIONS = {
       const { font, fill, border, alignment } = cell?.s ?? {};
       return font || fill || border || alignment ? [{ name, look: cell.s }] : [];
     });
-    // Excel knows its newer functions by other names than people do.
-    const withStoredFormulas = (book, run) => {
+    const withFormulas = (book, change, run) => {
       const cells = formulasOf(book).map(({ cell }) => cell), shown = cells.map(({ f }) => f);
-      const stored = cells.length > 0 ? JSON.parse(storedFormulas(JSON.stringify(shown))) : [];
+      const stored = cells.length > 0 ? change(shown) : [];
       cells.forEach((cell, at) => { cell.f = stored[at]; });
       try {
         return run();
@@ -463,13 +476,17 @@ export const ADAPTATIONS = {
         cells.forEach((cell, at) => { cell.f = shown[at]; });
       }
     };
+    // Excel knows its newer functions by other names than people do.
+    const withStoredFormulas = (book, run) => withFormulas(book, (shown) => JSON.parse(storedFormulas(JSON.stringify(shown))), run);
     const OWN_TYPES = ["array", "base64", "buffer"];
-    const writeAnew = (book, settings) => {
+    const writeAnew = (given, settings) => {
+      const book = followed(given);
       const { bookType = "xlsx", type } = settings;
       const sheets = book.SheetNames.map((name) => nameTimes(settle(book, name)));
       if (!["xlsx", "xlsm"].includes(bookType)) {
         sheets.forEach(nameDays);
-        return write(book, settings);
+        // In OpenDocument files, it garbles what names another sheet.
+        return withFormulas(book, (shown) => shown.map((formula) => (bookType === "ods" && formula.includes("!") ? undefined : formula)), () => write(book, settings));
       }
       for (const sheet of sheets) sheet["!cols"] ??= columnsOf(sheet);
       const looks = book.SheetNames.map((name, at) => ({ name, cells: looksOf(sheets[at]) })).filter(({ cells }) => cells.length > 0);
@@ -479,7 +496,6 @@ export const ADAPTATIONS = {
       return type === "base64" ? bytes.toBase64() : bytes;
     };
     XLSX.write = (book, settings = {}) => {
-      followMoved(book);
       const { bookType = "xlsx", type } = settings;
       if (!["xlsx", "xlsm"].includes(bookType) || !OWN_TYPES.includes(type)) return writeAnew(book, settings);
       const revision = revisionOf(book, "." + bookType);

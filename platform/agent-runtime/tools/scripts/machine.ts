@@ -10,7 +10,7 @@ import { addCharts, type WorkbookChart } from "@corvane/office/make/charts.ts";
 import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { MAX_PICTURE_LENGTH } from "@corvane/office/pictureLimits.ts";
-import { changesOf, type ScriptSheet } from "@corvane/office/revise/changesOf.ts";
+import { changesOf, columnPlaces, type ScriptSheet } from "@corvane/office/revise/changesOf.ts";
 import type { SheetOrder } from "@corvane/office/revise/arrangeSheets.ts";
 import { reviseWorkbook, type RevisedSheet } from "@corvane/office/revise/reviseWorkbook.ts";
 import { QuickJS } from "quickjs-wasi";
@@ -91,17 +91,29 @@ const withoutTables = (workbook: ArrayBuffer, formulas: string): string =>
 const storedFormulas = (formulas: string): string =>
   JSON.stringify((JSON.parse(formulas) as unknown[]).map((formula) => storedFormula(String(formula))));
 
-/** A formula as it is once the columns of a sheet that it names have moved. Empty where it can't follow them. */
-function followColumns(formula: string, sheet: string, json: string): string {
+const placesOf = (before: string, cells: string): string =>
+  JSON.stringify(
+    columnPlaces(JSON.parse(before) as ScriptSheet["cells"], JSON.parse(cells) as ScriptSheet["cells"]) ??
+      null,
+  );
+
+const WHOLE_COLUMNS = /(?<![\w$.])\$?[A-Z]{1,3}:\$?[A-Z]{1,3}(?![\w(])/i;
+
+/** A formula as it is once the columns of a sheet have moved. Empty where it can't follow them. */
+function followColumns(formula: string, ownSheet: string, sheet: string, json: string): string {
   const places = new Map(Object.entries(JSON.parse(json) as Record<string, string>));
-  let follows = true;
-  const moved = replaceReferences(formula, ({ sheet: named, first, last }) => {
-    if (named?.toLowerCase() !== sheet.toLowerCase() || !first.column) return { first, last };
+  const isOwn = ownSheet === sheet;
+  const names = formula.toLowerCase().replaceAll("''", "'");
+  if (!isOwn && ![`${sheet}!`, `${sheet}'!`].some((name) => names.includes(name.toLowerCase())))
+    return formula;
+  let follows = !WHOLE_COLUMNS.test(formula);
+  const moved = replaceReferences(formula, ({ sheet: named = ownSheet, first, last }) => {
+    if (named.toLowerCase() !== sheet.toLowerCase() || !first.column) return { first, last };
     const column = places.get(first.column) ?? first.column;
     follows &&= column !== "" && (!last || last.column === first.column);
     return { first: { ...first, column }, last: last && { ...last, column } };
   });
-  return follows && !/![$]?[A-Z]+:[$]?[A-Z]+/i.test(moved) ? moved : "";
+  return follows ? moved : "";
 }
 
 const readRows = (list: string): string => JSON.stringify(parseCsv(list));
@@ -218,6 +230,7 @@ export async function runInMachine(
     isLocked,
     load,
     localize,
+    placesOf,
     print,
     readRows,
     readValues,
