@@ -420,6 +420,20 @@ test("work that was interrupted and is given again goes on from what is done", a
   expect(messages()?.slice(2)).toEqual(["At noon: write a and b"]);
 });
 
+test("an automation's next run is a new order, though the one before was interrupted", async () => {
+  const order = { tool: "write_file", input: { path: "order", content: "bread" } };
+  const away = refusal(401, "Unauthorized");
+  const { prompt, model } = await startConversation([order, away, away, "Done."]);
+  const resumptions = async (automationRun: string) => {
+    await prompt("Order bread", { automationRun }).catch(() => undefined);
+    const texts = userMessages(model.requests.at(-1)) ?? [];
+    return texts.filter((text) => text.includes("What is done stays done")).length;
+  };
+  expect(await resumptions("monday")).toBe(0);
+  expect(await resumptions("monday")).toBe(1);
+  expect(await resumptions("tuesday")).toBe(1);
+});
+
 test("a correction still holds when the work that it corrects is given again", async () => {
   const unauthorized = refusal(401, "Unauthorized");
   const { runtime, session, prompt, model } = await startConversation([

@@ -78,8 +78,9 @@ export const ATTACHED = "\n\nAttached files:\n";
 /** Ends of a turn after which there may be more to do. */
 const INTERRUPTING = ["cancelled", "error", "max_turn_requests", "waiting_external"];
 
-/** What the user has written, as far as it is known without the client's additions. */
-const orderIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTask) || textOf(task);
+/** What the user has written, as far as it is known without the client's additions. Tomorrow's run is another order. */
+const orderIn = ({ automationRun, displayTask, task }: ValueRecord): string =>
+  textOf(automationRun) + (textOf(displayTask) || textOf(task));
 
 /** Whoever reads them later may have the file by then. */
 const displayedWords = ({ displayTask }: ValueRecord): string =>
