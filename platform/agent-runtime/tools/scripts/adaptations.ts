@@ -4,7 +4,14 @@
  */
 export const ADAPTATIONS = {
   docx: String.raw`{
-    const { Packer, patchDocument } = docx;
+    const { ImageRun, Packer, patchDocument } = docx;
+    docx.ImageRun = class extends ImageRun {
+      constructor({ transformation, ...settings }) {
+        const { width, height } = transformation ?? {};
+        const [fitWidth, fitHeight] = ArrayBuffer.isView(settings.data) && width > 0 && height > 0 ? fitInto(width, height, settings.data) : [width, height];
+        super({ ...settings, transformation: { ...transformation, width: Math.round(fitWidth), height: Math.round(fitHeight) } });
+      }
+    };
     Packer.toBuffer = async (...given) => new Uint8Array(await Packer.toArrayBuffer(...given));
     // The pictures of a letterhead, packed anew for each letter, would take most of the time.
     docx.patchDocument = async ({ data, patches, ...settings }) => {
@@ -77,7 +84,19 @@ export const ADAPTATIONS = {
     globalThis.FileReader = class {
       readAsDataURL({ path, bytes }) { this.result = "data:image/" + path.split(".").pop().toLowerCase() + ";base64," + bytes.toBase64(); this.onloadend(); }
     };
+    const fitted = (settings) => {
+      const { path, data, x = 0, y = 0, w, h, sizing } = settings, [, base64] = /;base64,(.*)$/s.exec(data ?? "") ?? [];
+      const bytes = base64 ? Uint8Array.fromBase64(base64) : files[path];
+      if (!bytes || ![x, y, w, h].every((each) => typeof each === "number")) return settings;
+      const [width, height] = fitInto(w, h, bytes);
+      return { ...settings, w: width, h: height, ...(!sizing && { x: x + (w - width) / 2, y: y + (h - height) / 2 }) };
+    };
     globalThis.PptxGenJS = class extends Plain {
+      addSlide(...given) {
+        const slide = super.addSlide(...given), { addImage } = slide;
+        slide.addImage = (settings) => addImage.call(slide, fitted(settings));
+        return slide;
+      }
       write() { return super.write({ outputType: "uint8array" }); }
       async writeFile({ fileName = "slides.pptx" } = {}) { out[fileName] = await this.write(); return fileName; }
     };

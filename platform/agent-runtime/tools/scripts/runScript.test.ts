@@ -849,6 +849,29 @@ test("photos of any kind and pages of PDFs become small pictures for mails and P
   expect(toolResults()).toEqual([expect.stringMatching(/^100 50 2000 true\n.*small\.jpg/)]);
 });
 
+test("in reports and slides, pictures keep their proportions in the room that a script gives them", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const { Document, ImageRun, Packer, Paragraph } = docx, sign = files["tall.png"];
+       const photo = new ImageRun({ type: "jpg", data: await jpeg(sign), transformation: { width: 400, height: 300 } });
+       out["a.docx"] = await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph({ children: [photo] })] }] }));
+       const slides = new Slides();
+       slides.addSlide().addImage({ path: "tall.png", x: 1, y: 1, w: 4, h: 3 });
+       out["a.pptx"] = await slides.write();`,
+      "tall.png",
+    ),
+    "Done.",
+  ]);
+  await writeFile(path.join(cwd, "tall.png"), await createCanvas(20, 40).encode("png"));
+  await prompt("Go", { approval: "never" });
+  const partOf = async (file: string, name: string) =>
+    strFromU8(unzipSync(await readFile(path.join(cwd, file)))[name] ?? new Uint8Array());
+  expect(await partOf("a.docx", "word/document.xml")).toContain('<wp:extent cx="1428750" cy="2857500"/>');
+  expect(await partOf("a.pptx", "ppt/slides/slide1.xml")).toMatch(
+    /<a:off x="2057400" y="914400"\/>\s*<a:ext cx="1371600" cy="2743200"\/>/,
+  );
+});
+
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     [

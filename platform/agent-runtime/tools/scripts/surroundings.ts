@@ -104,6 +104,21 @@ globalThis.Intl = {
   Collator: function (...settings) { return { compare: (one, other) => String(one).localeCompare(other, ...settings) }; },
 };
 
+// Whoever gives a picture's place seldom knows its proportions. Of a PNG or JPEG picture; others are as they are given.
+const proportionsOf = (bytes) => {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  if (bytes[0] === 0x89 && bytes.length > 24) return view.getUint32(20) / view.getUint32(16);
+  if (bytes[0] !== 0xff) return undefined;
+  for (let at = 2; at + 9 < bytes.length; at += 2 + view.getUint16(at + 2))
+    if (bytes[at + 1] >= 0xc0 && bytes[at + 1] < 0xd0 && ![0xc4, 0xc8, 0xcc].includes(bytes[at + 1])) return view.getUint16(at + 5) / view.getUint16(at + 7);
+};
+const fitInto = (width, height, bytes) => {
+  const proportions = proportionsOf(bytes) || height / width, stretch = (proportions * width) / height;
+  // What nearly fills a slide is to fill it.
+  if (Math.abs(stretch - 1) < 0.05) return [width, height];
+  return stretch > 1 ? [height / proportions, height] : [width, width * proportions];
+};
+
 const contentOf = (name, value) => {
   if (typeof value === "string") return value;
   if (value instanceof ArrayBuffer) return new Uint8Array(value);
