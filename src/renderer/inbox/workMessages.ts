@@ -56,6 +56,7 @@ export function workMessageNotificationFromEvent(
 interface GroupMessage {
   readonly id: string;
   readonly sequence?: number | undefined;
+  readonly recalledAt?: unknown;
   readonly senderId?: string | undefined;
   readonly senderType?: string | undefined;
   readonly textKind?: TextKind | undefined;
@@ -115,8 +116,8 @@ export function desktopWorkMessageFromGroupData(
   const message = messages.find(({ id }) => isSameId(id, reference.messageId));
   const room = [activeRoom, ...rooms].find((each) => isSameId(each?.id, reference.roomId));
   if (!message || !room || room.muted === true || isSameId(message.senderId, actorId)) return undefined;
-  const { sequence = Infinity } = message;
-  if (sequence <= (room.readSequence ?? 0)) return undefined;
+  const { sequence = Infinity, recalledAt } = message;
+  if (recalledAt !== undefined || sequence <= (room.readSequence ?? 0)) return undefined;
   const body =
     groupChatInvitationNotificationBody(message, actorId, locale) ??
     withMentionTokens(message.content, message.mentions);

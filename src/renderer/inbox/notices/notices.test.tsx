@@ -334,15 +334,16 @@ test("a chat message that arrives by both routes is announced once", async () =>
   await expectShown("body", ["Lunch? At 12*30*", "Yes"]);
 });
 
-test("after a sleep, a chat tells of its last message and of those that name the user, but of none that they have read", async () => {
+test("after a sleep, a chat tells of its last message and of those that name the user, but of none that was read or taken back", async () => {
   const { context, expectShown } = setUp();
   const roomId = uuid();
   const me = { id: actorId, type: "MEMBER", name: "Ann" } as const;
-  const messages = [[], [], [me], [], []].map((mentions, index) => ({
+  const messages = [[], [], [me], [], [], []].map((mentions, index) => ({
     id: uuid(),
     sequence: index + 1,
     content: String(index + 1),
     mentions,
+    ...(index === 5 && { recalledAt: at(20) }),
   }));
   const room = { id: roomId, kind: "GROUP", title: "Team", readSequence: 1 };
   const handle = createChatNotices(context, async () => ({ messages, rooms: [room] }));
@@ -355,12 +356,12 @@ test("after a sleep, a chat tells of its last message and of those that name the
   };
   wake();
   await expectShown("body", ["3", "5"]);
-  room.readSequence = 7;
-  for (const sequence of [6, 7, 8]) {
+  room.readSequence = 8;
+  for (const sequence of [7, 8, 9]) {
     messages.push({ id: uuid(), sequence, content: String(sequence), mentions: [] });
-    if (sequence > 6) wake();
+    if (sequence > 7) wake();
   }
-  await expectShown("body", ["3", "5", "8"]);
+  await expectShown("body", ["3", "5", "9"]);
 });
 
 test("with messages off, members hear of those that mention them or everybody, unless the group is muted", async () => {
