@@ -21,7 +21,7 @@ export const ADAPTATIONS = {
     };
   }`,
   pdf: String.raw`{
-    const { EncryptedPDFError, PDFBool, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
+    const { EncryptedPDFError, PDFArray, PDFBool, PDFContext, PDFDict, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFPageLeaf, PDFRef, PDFStream, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
     // Scripts tell a form's fields apart by these, which its browser build has shortened.
     for (const [name, value] of Object.entries(PDFLib)) if (typeof value === "function") Object.defineProperty(value, "name", { value: name });
     // Banks and offices lock what they send against changes. Read as it is, its pages would come out empty.
@@ -67,6 +67,39 @@ export const ADAPTATIONS = {
         return flatten.apply(this, settings);
       } finally {
         isFlattened = false;
+      }
+    };
+    const { insertPage, save } = PDFDocument.prototype;
+    // A page that a script moves is taken out first, and would be missing then.
+    PDFDocument.prototype.insertPage = function (index, page) {
+      if (page?.doc === this) this.context.assign(page.ref, page.node);
+      return insertPage.call(this, index, page);
+    };
+    // What pages that were taken out have shown would stay in the file, and so would all to which a copied page has links.
+    const { enumerateIndirectObjects } = PDFContext.prototype;
+    PDFDocument.prototype.save = async function (settings) {
+      const { context } = this;
+      context.enumerateIndirectObjects = () => {
+        const all = enumerateIndirectObjects.call(context);
+        const shown = new Set(this.getPages().map(({ node }) => node));
+        const others = new Set(all.flatMap(([reference, object]) => (object instanceof PDFPageLeaf && !shown.has(object) ? reference : [])));
+        const used = new Set();
+        const rest = Object.values(context.trailerInfo);
+        while (rest.length > 0) {
+          const object = rest.pop();
+          if (object instanceof PDFRef) {
+            if (used.has(object) || others.has(object)) continue;
+            used.add(object);
+            rest.push(context.lookup(object));
+          } else if (object instanceof PDFStream) rest.push(object.dict);
+          else for (const part of object instanceof PDFDict ? object.values() : object instanceof PDFArray ? object.asArray() : []) rest.push(part);
+        }
+        return all.filter(([reference]) => used.has(reference));
+      };
+      try {
+        return await save.call(this, settings);
+      } finally {
+        delete context.enumerateIndirectObjects;
       }
     };
   }`,

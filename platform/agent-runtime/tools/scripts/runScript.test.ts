@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { PDFDocument } from "@cantoo/pdf-lib";
+import { decodePDFRawStream, PDFDocument, PDFRawStream } from "@cantoo/pdf-lib";
 import { patchLastEntry, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
@@ -769,6 +769,52 @@ test("a PDF that is locked against changes is joined with all that is on its pag
     "all.pdf is written.",
     expect.stringContaining("Balance"),
   ]);
+});
+
+test("a page that a script moves in a PDF isn't lost, and one that it takes out or leaves behind isn't in the file any more", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const [moved, part] = [await pdf.PDFDocument.load(files["pay.pdf"]), await pdf.PDFDocument.create()];
+       const [page] = await part.copyPages(moved, [0]);
+       part.addPage(page);
+       out["ann.pdf"] = await part.save();
+       const last = moved.getPage(2);
+       moved.removePage(2);
+       moved.removePage(1);
+       moved.insertPage(0, last);
+       out["moved.pdf"] = await moved.save();`,
+      "pay.pdf",
+    ),
+    "Done.",
+  ]);
+  const document = await PDFDocument.create();
+  const pages = ["Ann", "Ben", "Kim"].map((name) => {
+    const page = document.addPage();
+    page.drawText(name);
+    return page;
+  });
+  const link = { Type: "Annot", Subtype: "Link", Rect: [0, 0, 9, 9], Dest: [pages[1]?.ref ?? null, "Fit"] };
+  pages[0]?.node.addAnnot(document.context.register(document.context.obj(link)));
+  await writeFile(path.join(cwd, "pay.pdf"), await document.save());
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual(["ann.pdf is written.\nmoved.pdf is written."]);
+  for (const [name, expected] of [
+    ["ann.pdf", ["Ann"]],
+    ["moved.pdf", ["Kim", "Ann"]],
+  ] as const) {
+    const bytes = await readFile(path.join(cwd, name));
+    expect((await runOfficeJob("text", [bytes, ".pdf"])).match(/\b(?:Ann|Ben|Kim)$/gm)).toEqual(expected);
+    const { context } = await PDFDocument.load(bytes);
+    const parts = context
+      .enumerateIndirectObjects()
+      .map(([, part]) =>
+        part instanceof PDFRawStream ? strFromU8(decodePDFRawStream(part).decode(), true) : String(part),
+      );
+    const stored = parts.join("\n").match(/(?<=<)(?:416E6E|42656E|4B696D)/g);
+    expect(new Set(stored)).toEqual(
+      new Set(expected.map((word) => Buffer.from(word).toString("hex").toUpperCase())),
+    );
+  }
 });
 
 test("a script fills in a letter for each of many people, with a picture, and the letter keeps its looks", async () => {
