@@ -3,6 +3,7 @@ import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { relationshipsOf, type ReadPart } from "../text/parts.ts";
 import { foldText, type FoldedText } from "./foldText.ts";
 import { alignLines, passageLines, type PassageLine } from "./lines.ts";
+import { emptyLooseNotes } from "./looseNotes.ts";
 import { newTable } from "./newTable.ts";
 import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
 import {
@@ -433,5 +434,6 @@ export function editTexts(
       for (const places of matches) new PassageEdit(xml, flow, changes, old, places, looks).replaceWith(text);
     edited.set(name, withParagraphs(changes.apply()));
   }
+  emptyLooseNotes(read, edited);
   return { count, parts: edited };
 }

@@ -67,6 +67,22 @@ test.each([
   expect([...parts.keys()].filter((name) => parts.get(name) !== changed.get(name))).toHaveLength(1);
 });
 
+test("with a paragraph of a Word file go the notes and comments about it, and no others", async () => {
+  const about = (id: number) =>
+    `<w:commentRangeStart w:id="${id}"/><w:r><w:t>Pay ${id}</w:t></w:r><w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r>`;
+  const notes = (kind: string) =>
+    `<w:${kind}s>${[1, 2].map((id) => `<w:${kind} w:id="${id}" w:author="Ann"><w:p><w:r><w:t>Secret ${kind} ${id}</w:t></w:r></w:p></w:${kind}>`).join("")}</w:${kind}s>`;
+  const minutes = await zipOf({
+    "word/document.xml": `<w:document><w:body>${[1, 2].map((id) => `<w:p>${about(id)}</w:p>`).join("")}</w:body></w:document>`,
+    "word/comments.xml": notes("comment"),
+    "word/footnotes.xml": notes("footnote"),
+  });
+  const file = await edited(minutes, ".docx", { old: "Pay 1[^comment-1][^footnote-1]\n\n", new: "" });
+  expect(await documentText(file, ".docx")).toBe(
+    "Pay 2[^comment-2][^footnote-2]\n\n[^footnote-2]: Ann: Secret footnote 2\n\n[^comment-2]: Ann: Secret comment 2",
+  );
+});
+
 test("a new slide looks like the one before it, without its chart, and an empty one of a template is filled in", async () => {
   const deck = new PptxGenJS();
   deck.defineSlideMaster({
