@@ -8,7 +8,7 @@ import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { createCanvas } from "@napi-rs/canvas";
 import { Document, ImageRun, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
-import { strFromU8, unzipSync } from "fflate";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { askedText, startConversation } from "../../testing/conversation.ts";
 
@@ -846,6 +846,29 @@ test("a script fills in a letter for each of many people, with a picture, and th
   expect(strFromU8(xml)).toMatch(/<w:b\/>[^]*>Dear <[^]*>李雷 2026-03-01<[^]*>, <[^]*<w:drawing>/);
   expect(Object.values(parts)).toContainEqual(new Uint8Array(logo));
   expect(Object.keys(parts)).toContainEqual(expect.stringMatching(/^word\/media\/.*\.jpg$/));
+});
+
+test("what a script makes of a template opens as a document", async () => {
+  const { cwd, prompt } = await startConversation([
+    run(
+      `out["Ann.docx"] = await docx.patchDocument({ data: files["letter.dotx"], patches: {} });`,
+      "letter.dotx",
+    ),
+    "Done.",
+  ]);
+  const kind = (type: string) => `wordprocessingml.${type}.main+xml`;
+  const letter = await Packer.toBuffer(
+    new Document({ sections: [{ children: [new Paragraph("Dear Ann")] }] }),
+  );
+  const { "[Content_Types].xml": types = new Uint8Array(), ...parts } = unzipSync(letter);
+  const template = strFromU8(types).replace(kind("document"), kind("template"));
+  await writeFile(
+    path.join(cwd, "letter.dotx"),
+    zipSync({ ...parts, "[Content_Types].xml": strToU8(template) }),
+  );
+  await prompt("Go", { approval: "never" });
+  const made = unzipSync(await readFile(path.join(cwd, "Ann.docx")));
+  expect(strFromU8(made["[Content_Types].xml"] ?? new Uint8Array())).toContain(kind("document"));
 });
 
 test("a script reads what many invoices say at once, and is told which one it can't read", async () => {

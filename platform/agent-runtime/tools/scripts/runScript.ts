@@ -7,6 +7,7 @@ import { withFormatOf } from "@corvane/node/storedText.ts";
 import { runThreadJob } from "@corvane/node/threadJob.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { documentTextOf, isDocument, readBytes, refuseDocument } from "../documents/documentJobs.ts";
+import { copiedDocument } from "../documents/editedDocument.ts";
 import { noteWritten, replaceableDocument } from "../documents/writeDocument.ts";
 import { showContents, shownFile, type Shown } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
@@ -178,12 +179,15 @@ async function writeResult(
   content: string | Uint8Array,
   replaced: Replaceable,
   old: GivenFile | undefined,
+  /** A letter that is made from it is no template. */
+  template: Place | undefined,
   context: ToolContext,
 ) {
   const { turn } = context;
   const { place } = replaced;
-  const bytes = isString(content) ? await encode(content, place, old?.bytes, context) : content;
-  const replacement = await replaceFile(turn, replaced, bytes);
+  const bytes = isString(content) ? await encode(content, place, old?.bytes, context) : Buffer.from(content);
+  const document = template && (await copiedDocument(async () => bytes, template, place, context.signal));
+  const replacement = await replaceFile(turn, replaced, document ?? bytes);
   if (isOffice(place.path)) noteWritten(turn, place);
   turn.session.record("files.made", { files: { [place.path]: turn.writtenVersions.get(place.path) } });
   return replacement;
@@ -217,12 +221,13 @@ export const runScript = defineTool({
       results.push(await authorizeReplacement(context, name, known, readResults));
     }
 
+    const template = given.find(({ place }) => /\.(?:dot|pot|xlt)[mx]$/i.test(place.path))?.place;
     const remarks: string[] = [];
     const files: object[] = [];
     for (const [index, replaced] of results.entries()) {
       const { place } = replaced;
       const [, content = "", revises] = written[index] ?? [];
-      const result = writeResult(content, replaced, givenAt(place), context);
+      const result = writeResult(content, replaced, givenAt(place), template, context);
       const { change, remark } = await result.catch((failure: unknown) => {
         const { code, message } = toToolFailure(failure);
         throw new ToolFailure(code, scriptReport(message, remarks));
