@@ -38,7 +38,10 @@ export function directWork(
   if (!conversationId) return { prompt, source: { type: "DIRECT" } };
   const cutOff = plane.service(executionQueue).cutOffIn(caller, { conversationId, workerId });
   const seam = prompt.includes(DELEGATION_BACKGROUND_MARKER) ? "\n\n" : DELEGATION_BACKGROUND_MARKER;
-  const background = ["What you had done here before you were stopped or failed:", ...cutOff].join("\n");
+  const background = [
+    "What you had done here for earlier orders, before you were stopped or failed:",
+    ...cutOff,
+  ].join("\n");
   return {
     prompt: cutOff.length === 0 ? prompt : prompt + seam + background,
     source: { type: "DIRECT", id: conversationId },
