@@ -353,6 +353,27 @@ const stories: Readonly<Record<string, Story>> = {
       says: { "Enter it": /Yes[^]*4,711/, Post: /Dear Ann/ },
       hides: { Post: /4,711/ },
     },
+  "of a key that a step has fetched for the next one, whoever is behind both reads nothing": {
+    flow: ({ model, ask }) => [
+      {
+        start: ["start"],
+        login: ["mock-data", { data: { access_token: "t-g1044ghJRUIJJ5ELXFCG", days: 9 } }],
+        orders: ["mock-data", { data: rows }],
+        sum: model("Sum up"),
+        tell: ask("Tell"),
+        renew: ask("Renew"),
+      },
+      [
+        ["start", "login"],
+        ["login", "orders"],
+        ["orders", "sum"],
+        ["sum", "tell"],
+        ["login", "renew"],
+      ],
+    ],
+    says: { "Sum up": /Cord[^]*"days":9/, Tell: /Cord[^]*days: 9/, Renew: /t-g1044/ },
+    hides: { "Sum up": /t-g1044/, Tell: /t-g1044/ },
+  },
   "what a condition leaves out isn't among a loop's results": {
     flow: ({ model, agent }) => [
       {

@@ -1,11 +1,13 @@
+import { isDeepStrictEqual } from "node:util";
+import { redactSecrets, transcriptRedaction } from "@corvane/client-sdk/text/redaction.ts";
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import { labelledText, mixedTextKind, textBetween } from "@corvane/client-sdk/text/textBetween.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { namesValues } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { answerText, memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { findFile } from "../../../files/fileStore.ts";
 import type { NodeContext } from "../component.ts";
@@ -134,6 +136,12 @@ function shareOf(texts: readonly string[], room: number): number {
   return room;
 }
 
+/** Data that a step has fetched on the way. What somebody has written may hold a password that it is there to tell. */
+const isFetched = ({ values }: NodeContext, { text, value, parts }: Parcel): boolean =>
+  [text, parts, answerText(value)].every((each) => each === undefined) &&
+  !isString(value) &&
+  !isDeepStrictEqual(value, values["payload"]);
+
 /** All that earlier steps have made, each thing once and under its step's name, as far as there is room. */
 function behindTexts(
   context: NodeContext,
@@ -144,17 +152,22 @@ function behindTexts(
 ): string[] {
   const { run, textFor, nameOf } = context;
   const known = [...said];
-  const texts = about.flatMap((parcel) => {
+  const things = about.flatMap((parcel) => {
     const own = textFor(audience, saidOf(context, audience, parcel));
     const all = [own, ...notesOn(context, audience, parcel, own)].filter(isFilledText);
     const text = trimText(all.join("\n\n"));
     if (text === "" || isSaidIn(known, text)) return [];
     known.push(text);
     const name = nameOf(parcel.madeBy);
-    return name ? labelledText(name, text) : text;
+    return [{ parcel, text: name ? labelledText(name, text) : text }];
   });
+  const texts = things.map(({ text }) => text);
   const share = shareOf(texts, room);
-  return texts.map((text) => shortenText(text, share, { locale: run.locale }));
+  return things.map(({ parcel, text }) => {
+    const shown = shortenText(text, share, { locale: run.locale });
+    // It may hold the key with which the next step has signed in somewhere.
+    return isFetched(context, parcel) ? redactSecrets(shown, transcriptRedaction) : shown;
+  });
 }
 
 /** Above what led to that which came in. */
