@@ -59,10 +59,21 @@ function axis(kind: "cat" | "val", side: string, format = "General"): string {
   return `<c:${kind}Ax><c:axId val="${own}"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="${side}"/>${lines}<c:numFmt formatCode="${escapeHtml(format)}" sourceLinked="1"/><c:tickLblPos val="nextTo"/><c:crossAx val="${other}"/><c:crosses val="autoZero"/>${end}</c:${kind}Ax>`;
 }
 
+/** Without a theme, a workbook's charts have no colours of their own. */
+const COLORS = ["4472C4", "ED7D31", "A5A5A5", "FFC000", "5B9BD5", "70AD47"];
+const fillOf = (at: number) => `<a:solidFill><a:srgbClr val="${COLORS[at % COLORS.length]}"/></a:solidFill>`;
+
 function chartXml({ type, title, series }: WorkbookChart): string {
   const all = series.map(({ name, labels, values }, at) => {
-    const marker = type === "line" ? '<c:marker><c:symbol val="none"/></c:marker>' : "";
-    return `<c:ser><c:idx val="${at}"/><c:order val="${at}"/>${name ? cellsOf("c:tx", name) : ""}${marker}${labels ? cellsOf("c:cat", labels) : ""}${cellsOf("c:val", values)}${type === "line" ? '<c:smooth val="0"/>' : ""}</c:ser>`;
+    const looks = {
+      bar: `<c:spPr>${fillOf(at)}</c:spPr><c:invertIfNegative val="0"/>`,
+      column: `<c:spPr>${fillOf(at)}</c:spPr><c:invertIfNegative val="0"/>`,
+      line: `<c:spPr><a:ln w="28575">${fillOf(at)}</a:ln></c:spPr><c:marker><c:symbol val="none"/></c:marker>`,
+      pie: values.values
+        .map((_, point) => `<c:dPt><c:idx val="${point}"/><c:spPr>${fillOf(point)}</c:spPr></c:dPt>`)
+        .join(""),
+    };
+    return `<c:ser><c:idx val="${at}"/><c:order val="${at}"/>${name ? cellsOf("c:tx", name) : ""}${looks[type]}${labels ? cellsOf("c:cat", labels) : ""}${cellsOf("c:val", values)}${type === "line" ? '<c:smooth val="0"/>' : ""}</c:ser>`;
   });
   const days = series[0]?.labels?.format;
   const axes = '<c:axId val="1"/><c:axId val="2"/>';
