@@ -374,6 +374,25 @@ const stories: Readonly<Record<string, Story>> = {
     says: { "Sum up": /Cord[^]*"days":9/, Tell: /Cord[^]*days: 9/, Renew: /t-g1044/ },
     hides: { "Sum up": /t-g1044/, Tell: /t-g1044/ },
   },
+  "of a loop that had nothing to go through, nobody behind the next step reads the signs of a program": {
+    flow: ({ model, ask }) => [
+      {
+        form,
+        each: loop(ref("form", "files")),
+        read: within("each", model("Read")),
+        sum: model("Sum up"),
+        tell: ask("Tell"),
+      },
+      [
+        ["form", "each"],
+        ["each", "sum"],
+        ["sum", "tell"],
+      ],
+    ],
+    values: { input: "Nothing came today" },
+    says: { Tell: /Nothing came today/ },
+    hides: { Tell: /\[\]/ },
+  },
   "what a condition leaves out isn't among a loop's results": {
     flow: ({ model, agent }) => [
       {

@@ -154,8 +154,9 @@ function behindTexts(
   const known = [...said];
   const things = about.flatMap((parcel) => {
     const own = textFor(audience, saidOf(context, audience, parcel));
-    const all = [own, ...notesOn(context, audience, parcel, own)].filter(isFilledText);
-    const text = trimText(all.join("\n\n"));
+    const notes = notesOn(context, audience, parcel, own);
+    // A list may have been empty.
+    const text = trimText([own === "[]" ? "" : own, ...notes].filter(isFilledText).join("\n\n"));
     if (text === "" || isSaidIn(known, text)) return [];
     known.push(text);
     const name = nameOf(parcel.madeBy);
