@@ -16,7 +16,7 @@ export function besides(given: readonly Pick<StoredDocument, "libraryId" | "fold
     IN (SELECT value FROM json_each(${JSON.stringify(places)}))`;
 }
 
-/** The document, or the one as which its file was added again last. */
+/** Of the document and those as which its file was added again, the one whose version is the newest. */
 export function latestOf(
   plane: ControlPlane,
   reader: Reader,
@@ -24,9 +24,14 @@ export function latestOf(
   filter = ANY,
 ): StoredDocument {
   const among = fragment`(${readableDocuments(plane, reader)}) AND (${filter}) AND ${besides([document])}`;
-  return (
-    documents.list(plane, reader, { where: { title: document.title }, filter: among }).at(-1) ?? document
-  );
+  const storedAt = ({ id, publishedRevision, revision }: StoredDocument) => {
+    const row = plane.sql
+      .get`SELECT created_at FROM knowledge_revisions WHERE workspace_id = ${reader.workspaceId}
+      AND document_id = ${id} AND revision = ${publishedRevision ?? revision}`;
+    return Date.parse(String(row?.["created_at"]));
+  };
+  const found = documents.list(plane, reader, { where: { title: document.title }, filter: among });
+  return found.toSorted((one, other) => storedAt(one) - storedAt(other)).at(-1) ?? document;
 }
 
 /** Which edition each document with one of these titles is, where several that may be found have it. */

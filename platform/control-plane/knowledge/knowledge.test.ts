@@ -563,7 +563,7 @@ test("where others read, agents find only what is published in libraries open to
 });
 
 test("an employee knows what it is linked to, and each member sees the links to what they may read", async () => {
-  const { plane, owner, addLibrary, add, ready, scope, client, addMember } = await start();
+  const { plane, wait, owner, addLibrary, add, ready, scope, client, addMember } = await start();
   const { tenantId, workspaceId, accessToken } = scope;
   const workspace = [tenantId, workspaceId] as const;
   const { id: workerId } = await client.createDigitalEmployeeV1(...workspace, testAgent("Mia"), accessToken);
@@ -639,6 +639,21 @@ test("an employee knows what it is linked to, and each member sees the links to 
     ]),
   );
   expect(read.items[0]?.edition).toContain("not the latest of 2");
+
+  // Its next version takes the place of what the employee has.
+  wait(1000);
+  const { sourceId } = await owner.upload(new File(["Ann books flights."], "Terms.md"), legal.id, false);
+  const { rowVersion } = await ready(owner, document);
+  const target = { libraryId: legal.id, folderId: null, maintenance: false, submit: true };
+  const items = [{ sourceId, replaces: { id: document, rowVersion } }];
+  await owner.api.importKnowledgeSources({ ...target, items });
+  await vi.waitFor(async () => {
+    const { items: known } = await owner.api.retrieveKnowledgeEvidence(workerId, request);
+    expect(known.map(({ content, edition }) => [content, edition?.replace(/.*?, /, "")])).toContainEqual([
+      "Ann books flights.",
+      "the latest of 2 with this title",
+    ]);
+  });
 
   const member = addMember("MEMBER");
   expect(await linked(member.accessToken)).toEqual(["folder Travel", "document Terms"]);

@@ -166,7 +166,7 @@ export function findReplacedFiles(
     revisions.flatMap(({ documentId, fileId }) => {
       const document = documents.find(plane, caller, String(documentId));
       if (!document) return [];
-      // Other files than texts are only replaced by being added again.
+      // Some are replaced by being added again, as another document.
       const latest = latestOf(plane, caller, document);
       if (latest.deletedAt !== null) return [];
       const shown = revisionFile(plane, latest, latest.publishedRevision ?? latest.revision);

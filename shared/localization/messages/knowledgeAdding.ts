@@ -13,6 +13,24 @@ export const knowledgeAddingMessages = defineMessages({
     "ナレッジに保存",
     "지식 센터에 저장",
   ],
+  "knowledgeCenter.adding.versionTitle": [
+    "“{title}”的新版本",
+    "New version of “{title}”",
+    "「{title}」の新しいバージョン",
+    "“{title}”의 새 버전",
+  ],
+  "knowledgeCenter.adding.submitVersion": [
+    "添加新版本",
+    "Add the new version",
+    "新しいバージョンを追加",
+    "새 버전 추가",
+  ],
+  "knowledgeCenter.adding.versionSaved": [
+    "已添加新版本",
+    "New version added",
+    "新しいバージョンを追加しました",
+    "새 버전을 추가했습니다",
+  ],
   "knowledgeCenter.adding.targetMissing": [
     "请选择保存位置。",
     "Choose where it goes.",

@@ -207,6 +207,12 @@ export const knowledgeDocumentMessages = defineMessages({
     "第 {revision} 版",
     "{revision}번째 버전",
   ],
+  "knowledgeCenter.newVersion": [
+    "上传新版本",
+    "New version from a file",
+    "ファイルから新しいバージョンを追加",
+    "파일로 새 버전 추가",
+  ],
   "knowledgeCenter.lifecycleHistory": ["历史", "History", "履歴", "기록"],
   "knowledgeCenter.lifecycleHistoryHint": [
     "每次保存都会留下一个版本，可以随时查看或恢复。",

@@ -19,6 +19,12 @@ export const knowledgeErrorMessages = defineMessages({
     "ほかのメンバーが変更したため、読み込み直しました。もう一度お試しください。",
     "다른 사람이 변경하여 다시 불러왔습니다. 다시 시도하세요.",
   ],
+  "knowledgeCenter.newerVersion": [
+    "在此期间，此文档已有更新的版本。请先查看该版本；如仍需替换，请重新添加你的文件。",
+    "The document has got another version meanwhile. Look at that first, and add yours again if it is still to replace it.",
+    "その間に、この文書に別のバージョンが追加されました。先にそのバージョンを確認し、それでも置き換える場合はもう一度ファイルを追加してください。",
+    "그사이 이 문서에 다른 버전이 추가되었습니다. 먼저 그 버전을 확인하고, 그래도 바꾸려면 파일을 다시 추가하세요.",
+  ],
   "knowledgeCenter.invalidInput": [
     "输入的内容无效，请检查后重试。",
     "Some of this isn't valid. Check it and try again.",

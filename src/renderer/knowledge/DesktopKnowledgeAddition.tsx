@@ -15,7 +15,8 @@ interface DesktopKnowledgeAdditionProps {
 
 export function DesktopKnowledgeAddition({ request, onClose }: DesktopKnowledgeAdditionProps) {
   const client = useKnowledgeClient();
-  const adding = useMemo(() => createAdding(client), [client]);
+  const ownAdding = useMemo(() => createAdding(client), [client]);
+  const adding = request?.version?.adding ?? ownAdding;
   const saveRedaction = useSaveRedaction();
   const { openNewTab } = useNavigation();
   const added = useRef<KnowledgeAddition>(undefined);

@@ -449,6 +449,56 @@ test("a file that is chosen while another is being added isn't dropped with the 
   await waitFor(() => expect(uploaded).toEqual(["Film.md", "Notes.md"]));
 });
 
+test("a changed file becomes its document's next version, unless a colleague has added another meanwhile", async () => {
+  const library = { id: "rules", name: "Rules", canContribute: true, canManage: false };
+  let terms = { ...document("d1", "Terms"), fileName: "Terms.docx", extension: "docx", textEditable: false };
+  const imported: unknown[] = [];
+  const { request } = knowledge({
+    bootstrap: () => ({ enabled: true, capabilities: {} }),
+    libraries: () => ({ items: [library], total: 1 }),
+    "libraries/rules": () => library,
+    "libraries/rules/folders": () => ({ items: [] }),
+    "documents/d1": () => terms,
+    "documents/d1/passages": passages("Payment within 45 days"),
+    "sources/import": ({ items }: { items: readonly { replaces?: { rowVersion: number } }[] }) => {
+      imported.push(items);
+      if (items[0]?.replaces?.rowVersion !== terms.rowVersion)
+        return { saved: [], failed: [{ sourceId: "s", code: "conflict" }] };
+      terms = { ...terms, revision: terms.revision + 1, rowVersion: terms.rowVersion + 1 };
+      return { saved: [{ sourceId: "s", documentId: "d1", reviewerRequired: false }], failed: [] };
+    },
+  });
+  const { bridge } = fakeBridge({
+    knowledgeCenter: { request, uploadFile: async () => ({ sourceId: "s" }) },
+  });
+  const page = (
+    <>
+      <DesktopKnowledgeCenterPage />
+      <KnowledgeAdditions />
+    </>
+  );
+  await show(fakeShell().at("/knowledge/documents/d1", page), { bridge, toasts: true });
+  const choose = async () => {
+    await user.click(await screen.findByRole("button", { name: "More actions" }));
+    await user.click(await screen.findByRole("menuitem", { name: "New version from a file" }));
+    const input = globalThis.document.querySelector("input[type=file]") as HTMLInputElement;
+    await user.upload(input, new File(["text"], "Terms, corrected.docx"));
+    await screen.findByRole("button", { name: "Add the new version" });
+  };
+  await choose();
+  // Somebody has only changed its tags.
+  terms = { ...terms, rowVersion: 7 };
+  await press("Add the new version");
+  await screen.findByText("New version added");
+  expect(imported).toEqual([[{ sourceId: "s", replaces: { id: "d1", rowVersion: 7 } }]]);
+
+  await choose();
+  terms = { ...terms, revision: 3, rowVersion: 9 };
+  await press("Add the new version");
+  await screen.findByText(/has got another version meanwhile/);
+  expect(terms.revision).toBe(3);
+});
+
 test("of two people who are taken off a document one after the other, neither keeps it", async () => {
   const share = (id: string) => ({
     id,

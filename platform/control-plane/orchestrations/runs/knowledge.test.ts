@@ -199,7 +199,7 @@ test("a document that nobody can review is kept as a draft, and the run says so"
 });
 
 test("a flow that reads a document says so once its file was added again", async () => {
-  const { plane, api, knowledgeBaseId: libraryId, documentId, flows } = await setUp();
+  const { plane, wait, api, knowledgeBaseId: libraryId, documentId, flows } = await setUp();
   const steps = { begin: ["start"], copy: ["file", { source: documentId, mode: "text" }] } as const;
   const flow = await flows.draw(graphOf(steps, [["begin", "copy"]]));
   const lacking = async () => {
@@ -213,6 +213,10 @@ test("a flow that reads a document says so once its file was added again", async
   expect(await lacking()).toEqual([]);
   await add("Tides");
   expect(await lacking()).toEqual(["DOCUMENT_OLD"]);
+  const { rowVersion } = await api.getKnowledgeDocument(documentId);
+  wait(1000);
+  await api.saveKnowledgeText(documentId, { rowVersion, text: "Twelve metres" });
+  expect(await lacking()).toEqual([]);
 });
 
 test.each([

@@ -1,11 +1,9 @@
 import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
-import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/files/uploadLimits.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import FilePlus from "lucide-react/icons/file-plus";
 import FileUp from "lucide-react/icons/file-up";
 import Globe from "lucide-react/icons/globe";
 import { use, useEffect, useState } from "react";
-import { copyFiles } from "../../attachments/copyFiles.tsx";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -36,7 +34,7 @@ import { KNOWLEDGE, useKnowledge, useKnowledgeBootstrap } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { AddingRows, jobOf } from "./AddingRows.tsx";
 import {
-  addableFile,
+  addableFiles,
   requestKnowledgeAddition,
   type AddingMode,
   type KnowledgeAddition,
@@ -61,9 +59,6 @@ interface AddToKnowledgeDialogProps {
 
 const MODES = { files: FileUp, page: Globe, blank: FilePlus } as const;
 const FORMATS = ["md", "txt"] as const;
-
-/** The host reads sounds and films from the disk, as they may be too large for a page. */
-const isDocument = ({ name }: File) => knowledgeMediaMaximumBytes(name) === undefined;
 
 /** "example.com/page" is an address too. */
 function addressOf(text: string): string | undefined {
@@ -109,7 +104,7 @@ function PageField({ text, isInvalid, onChange, onAdd }: PageFieldProps) {
   );
 }
 
-/** Files, web pages and blank documents: all that comes into the knowledge centre comes through here. */
+/** Files, web pages, blank documents and new versions: all that comes into the knowledge centre comes through here. */
 export function AddToKnowledgeDialog({
   request,
   adding,
@@ -126,6 +121,9 @@ export function AddToKnowledgeDialog({
   const limits = useKnowledgeBootstrap().data?.limits;
   const rows = useStore(adding.store, (state) => state.rows);
   const isRunning = useStore(adding.store, (state) => state.isRunning);
+
+  const { version } = request;
+  const hasFiles = request.files !== undefined || version !== undefined;
 
   const [mode, setMode] = useState<AddingMode>(request.mode ?? "files");
   const last = adding.store.get().target;
@@ -194,7 +192,12 @@ export function AddToKnowledgeDialog({
         }),
         isShown
           ? undefined
-          : { action: { label: t("common.open"), onClick: () => requestKnowledgeAddition({}) } },
+          : {
+              action: {
+                label: t("common.open"),
+                onClick: () => requestKnowledgeAddition(version ? request : {}),
+              },
+            },
       );
       return;
     }
@@ -204,10 +207,15 @@ export function AddToKnowledgeDialog({
     const [first] = saved;
     const openFirst = () => first?.documentId && onOpenDocument(first.documentId, first.name);
     // From a conversation nobody wants to be led away.
-    const staysHere = request.files !== undefined || !isShown;
+    const staysHere = hasFiles || !isShown;
     productToast.success(
-      t("knowledgeCenter.uploadBatchComplete", { count: savedCount }),
-      staysHere && savedCount === 1 ? { action: { label: t("common.open"), onClick: openFirst } } : undefined,
+      version
+        ? t("knowledgeCenter.adding.versionSaved")
+        : t("knowledgeCenter.uploadBatchComplete", { count: savedCount }),
+      // A version is added where its document is in view.
+      staysHere && savedCount === 1 && !(version && isShown)
+        ? { action: { label: t("common.open"), onClick: openFirst } }
+        : undefined,
     );
     if (!isShown) return adding.clear();
     // What may be incomplete is looked at first.
@@ -261,29 +269,33 @@ export function AddToKnowledgeDialog({
   }
 
   const addFiles = async (files: Promise<File[]> | File[]) =>
-    adding.add((await copyFiles(await files, isDocument)).map(addableFile), limits);
+    adding.add(await addableFiles(await files), limits);
 
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent size="large" onInteractOutside={(event) => event.preventDefault()}>
         <FileDropZone
           className="flex min-h-0 grow flex-col"
-          onFiles={mode === "blank" || isRunning ? undefined : (files) => void addFiles(files)}
+          onFiles={mode === "blank" || version || isRunning ? undefined : (files) => void addFiles(files)}
           givesOriginals
         >
           <DialogHeader>
             <DialogTitle>
-              {t(request.files ? "knowledgeCenter.adding.saveTitle" : "knowledgeCenter.adding.title")}
+              {version
+                ? t("knowledgeCenter.adding.versionTitle", { title: version.title })
+                : t(request.files ? "knowledgeCenter.adding.saveTitle" : "knowledgeCenter.adding.title")}
             </DialogTitle>
           </DialogHeader>
           <DialogBody className="space-y-1">
-            <TargetFields
-              value={place}
-              disabled={isRunning}
-              error={isTargetMissing && !place ? t("knowledgeCenter.adding.targetMissing") : undefined}
-              onChange={setPlace}
-            />
-            {!request.files && (
+            {!version && (
+              <TargetFields
+                value={place}
+                disabled={isRunning}
+                error={isTargetMissing && !place ? t("knowledgeCenter.adding.targetMissing") : undefined}
+                onChange={setPlace}
+              />
+            )}
+            {!hasFiles && (
               <SegmentedControl
                 aria-label={t("knowledgeCenter.adding.mode")}
                 className="mb-3"
@@ -297,7 +309,7 @@ export function AddToKnowledgeDialog({
                 }))}
               />
             )}
-            {mode === "files" && !request.files && (
+            {mode === "files" && !hasFiles && (
               <div className="mb-4 flex flex-col items-center gap-2 rounded-lg border border-dashed border-edge px-6 py-6 text-center">
                 <Button
                   disabled={isRunning}
@@ -396,13 +408,16 @@ export function AddToKnowledgeDialog({
                 <Button onClick={onClose}>{t(openCount > 0 ? "common.cancel" : "common.close")}</Button>
                 <Button
                   tone="primary"
+                  autoFocus={version !== undefined}
                   busy={blank.isPending}
                   disabled={mode === "blank" ? title.trim() === "" : openCount === 0}
                   onClick={submit}
                 >
                   {mode === "blank"
                     ? t("common.create")
-                    : t("knowledgeCenter.adding.submit", { count: openCount })}
+                    : version
+                      ? t("knowledgeCenter.adding.submitVersion")
+                      : t("knowledgeCenter.adding.submit", { count: openCount })}
                 </Button>
               </>
             )}

@@ -1,7 +1,7 @@
 import type { CaptureStage, CaptureWarning } from "@corvane/client-sdk/knowledge/capture.ts";
 import { captureWebPage } from "@corvane/client-sdk/knowledge/captureWebPage.ts";
 import type { KnowledgeCenterClient, KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
-import type { KnowledgeLimits } from "@corvane/client-sdk/knowledge/records.ts";
+import type { KnowledgeDocument, KnowledgeLimits } from "@corvane/client-sdk/knowledge/records.ts";
 import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/files/uploadLimits.ts";
 import { isOneOf, isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { createStore, type Store } from "../../data/store.ts";
@@ -83,7 +83,11 @@ function readTarget(key: string): { readonly target?: AddingTarget } {
   return isTarget ? { target: { libraryId, folderId, publication } } : {};
 }
 
-export function createAdding(client: KnowledgeCenterClient): Adding {
+/** What is added becomes new documents, or the next version of `replaced`. */
+export function createAdding(
+  client: KnowledgeCenterClient,
+  replaced?: Pick<KnowledgeDocument, "id" | "revision" | "rowVersion">,
+): Adding {
   const targetKey = `cvn.knowledge.target.v1:${client.scope.workspaceId}:${client.scope.actorId}`;
   const store: Adding["store"] = createStore<ReturnType<Adding["store"]["get"]>>({
     rows: [],
@@ -98,6 +102,12 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
     if (uploaded && state !== "saved")
       void client.api.discardKnowledgeSources({ sourceIds: [uploaded.sourceId] }).catch(() => undefined);
   };
+
+  /** Another version is in the way of this one, but other tags or another place aren't. */
+  async function replacedVersion({ id, revision, rowVersion }: NonNullable<typeof replaced>) {
+    const current = await client.api.getKnowledgeDocument(id);
+    return { id, rowVersion: current.revision === revision ? current.rowVersion : rowVersion };
+  }
 
   async function upload(
     { id, source }: AddingRow,
@@ -145,7 +155,7 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
       folderId,
       maintenance: publication === "publish",
       submit: publication === "submit",
-      items: [{ sourceId }],
+      items: [{ sourceId, ...(replaced && { replaces: await replacedVersion(replaced) }) }],
     });
     const [document] = saved;
     if (document) {
@@ -156,7 +166,9 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
     const code = failed[0]?.code ?? "error";
     // It is gone from the server, so that the next attempt has to upload it again.
     if (code === "previewExpired") change(row.id, { uploaded: undefined });
-    throw new Error(code);
+    if (!replaced || code !== "conflict") throw new Error(code);
+    change(row.id, { isRefused: true });
+    throw new Error("newerVersion");
   }
 
   return {
@@ -187,7 +199,7 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
       abort = new AbortController();
       const { signal } = abort;
       try {
-        localStorage.setItem(targetKey, JSON.stringify(target));
+        if (!replaced) localStorage.setItem(targetKey, JSON.stringify(target));
       } catch {
         // A full storage only forgets it.
       }

@@ -4,6 +4,7 @@ import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import BookPlus from "lucide-react/icons/book-plus";
 import Download from "lucide-react/icons/download";
 import EyeOff from "lucide-react/icons/eye-off";
+import FileUp from "lucide-react/icons/file-up";
 import History from "lucide-react/icons/history";
 import Pencil from "lucide-react/icons/pencil";
 import RefreshCw from "lucide-react/icons/refresh-cw";
@@ -11,6 +12,7 @@ import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import Trash from "lucide-react/icons/trash-2";
 import Undo from "lucide-react/icons/undo-2";
 import { useState } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { downloadBlob } from "../../components/files/downloadBlob.ts";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -18,7 +20,10 @@ import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overla
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useKnowledge } from "../context.ts";
+import { addableFiles, requestKnowledgeAddition } from "../adding/requests.ts";
+import { useKnowledgeLibrary } from "../adding/TargetFields.tsx";
+import { createAdding } from "../adding/uploads.ts";
+import { useKnowledge, useKnowledgeBootstrap } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { useDocumentChange } from "./actions.ts";
 import { HistorySheet } from "./HistorySheet.tsx";
@@ -46,6 +51,23 @@ export function useDownload({ id, byteSize }: KnowledgeDocument) {
   );
 }
 
+/** For a file that is changed in other programs. Nothing for who may add none where the document is. */
+function useNewVersion(document: KnowledgeDocument): (() => Promise<void>) | undefined {
+  const { client } = useKnowledge();
+  const limits = useKnowledgeBootstrap().data?.limits;
+  const { title, libraryId, canEdit, textEditable } = document;
+  const isChangedElsewhere = canEdit && !textEditable;
+  const library = useKnowledgeLibrary(isChangedElsewhere ? libraryId : undefined).data;
+  if (!isChangedElsewhere || (libraryId !== PERSONAL_LIBRARY && !library?.canContribute)) return undefined;
+  return async () => {
+    const files = await pickFiles({ multiple: false, givesOriginals: true });
+    if (!files) return;
+    const adding = createAdding(client, document);
+    adding.add(await addableFiles(files), limits);
+    requestKnowledgeAddition({ libraryId, version: { title, adding } });
+  };
+}
+
 interface DocumentMenuProps {
   readonly document: KnowledgeDocument;
   /** The version in view, which is the one that is downloaded; nothing for the newest. */
@@ -66,6 +88,7 @@ export function DocumentMenu({ document, revision, onEdit, onViewVersion, onDele
   const change = useDocumentChange(document);
   const remove = useDocumentChange(document, onDeleted);
   const download = useDownload(document);
+  const addVersion = useNewVersion(document);
   const copyToWiki = useMutation(() => client.api.addKnowledgeWikiPage({ documentId: document.id }), {
     errors: knowledgeErrors,
     onSuccess: ({ id: page }) =>
@@ -106,6 +129,11 @@ export function DocumentMenu({ document, revision, onEdit, onViewVersion, onDele
             onSelect={onEdit ?? (() => openDocument(knowledgeDocumentRoute(id, { edit: true }), title))}
           >
             {t("common.edit")}
+          </DropdownMenuItem>
+        )}
+        {addVersion && (
+          <DropdownMenuItem icon={FileUp} onSelect={() => void addVersion()}>
+            {t("knowledgeCenter.newVersion")}
           </DropdownMenuItem>
         )}
         <DropdownMenuItem icon={SlidersHorizontal} onSelect={() => setSheet("properties")}>
