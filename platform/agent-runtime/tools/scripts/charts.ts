@@ -13,9 +13,9 @@ export const CHARTS = String.raw`{
     let labels = rangeOf(categories);
     if (!TYPES.includes(type) || !range || (categories && !labels) || (at && !place))
       throw new Error('A chart is { type: "column", title: "Sales", categories: "A2:A13", values: "B2:C13", at: "E2" }, of the types ' + TYPES.join(", ") + ". Above its values stand their names.");
-    const part = (sheet, column, from, to) => {
+    const part = (sheet, column, from, to, isName = false) => {
       const cells = Array.from({ length: to - from + 1 }, (_, row) => book.Sheets[sheet][utils.encode_cell({ r: from + row, c: column })]);
-      const areDays = cells.every(isDay), [first, last] = [from, to].map((row) => "$" + utils.encode_col(column) + "$" + (row + 1));
+      const areDays = !isName && cells.every(isDay), [first, last] = [from, to].map((row) => "$" + utils.encode_col(column) + "$" + (row + 1));
       return {
         cells: "'" + sheet.replaceAll("'", "''") + "'!" + first + (to > from ? ":" + last : ""),
         values: cells.map((cell) => (cell?.t === "n" && (areDays || !isDay(cell)) ? cell.v : cell?.w ?? cell?.v ?? "")),
@@ -27,7 +27,8 @@ export const CHARTS = String.raw`{
     const start = range.s.r + Number(range.e.r > range.s.r && typeof top === "string" && top !== "");
     if (labels?.s.r === range.s.r) labels = { ...labels, s: { ...labels.s, r: start } };
     const corner = place?.s ?? { c: utils.decode_range(book.Sheets[own]["!ref"] ?? "A1").e.c + 2, r: 1 + 17 * index };
-    const nameOf = (column) => (start > 0 ? part(range.sheet, column, start - 1, start - 1) : undefined);
+    // Excel takes a name as a text only, also that of a month.
+    const nameOf = (column) => (start > 0 ? part(range.sheet, column, start - 1, start - 1, true) : undefined);
     return {
       sheet: own, type, title, column: corner.c, row: corner.r,
       series: Array.from({ length: range.e.c - range.s.c + 1 }, (_, offset) => range.s.c + offset).map((column) => ({

@@ -292,7 +292,7 @@ test("a script draws charts of a new workbook, and of somebody's beside the one 
   const { cwd, prompt, toolResults } = await startConversation([
     [
       run(
-        `const sheet = xlsx.utils.aoa_to_sheet([["Day", 2025, 2026], [new Date(2026, 2, 1), 4, { f: "B2*2" }], [new Date(2026, 2, 2), 5, 6]]);
+        `const sheet = xlsx.utils.aoa_to_sheet([["Day", new Date(2025, 0, 1), 2026], [new Date(2026, 2, 1), 4, { f: "B2*2" }], [new Date(2026, 2, 2), 5, 6]]);
          ${draw}
          xlsx.writeFile(xlsx.utils.book_new(sheet, "Bob's"), "year.xlsx");`,
       ),
@@ -321,6 +321,8 @@ test("a script draws charts of a new workbook, and of somebody's beside the one 
     expect(xmlOf(`xl/charts/chart${chart}.xml`)).toMatch(
       /R&amp;D.*!\$C\$1<.*>2026<.*!\$C\$2:\$C\$3<.*<c:v>8</,
     );
+    // Excel drops all drawings of a sheet for such a name.
+    expect(xmlOf(`xl/charts/chart${chart}.xml`)).not.toContain("<c:tx><c:numRef>");
   }
   expect(xmlOf("xl/drawings/drawing1.xml").match(/<c:chart /g)).toHaveLength(2);
   expect(xmlOf("xl/worksheets/sheet1.xml").match(/<drawing /g)).toHaveLength(1);
