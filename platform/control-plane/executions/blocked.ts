@@ -36,7 +36,7 @@ export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: Wo
   const cutOff = selectExecutions(
     plane,
     fragment`${there} AND record ->> 'state' IN ('FAILED', 'CANCELLED', 'EXPIRED')
-      AND record ->> 'requesterId' = ${reader.actorId}
+      AND record ->> 'requesterId' = ${reader.actorId} AND control ->> 'isTakenBack' IS NULL
       ORDER BY position DESC LIMIT ${MAX_CUT_OFF}`,
   );
   const told = cutOff.toReversed().flatMap(({ record: { id, workerName, finishedAt = "" } }) => {

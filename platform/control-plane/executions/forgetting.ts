@@ -80,6 +80,18 @@ export const forgetExecutions = (
     for (const each of found) if (attemptIds?.includes(each) !== false) forget(plane, each);
   });
 
+/** Those that have begun since then. One of them may have begun for something else, of which nobody hears either. */
+export function takeBackExecutions(
+  { sql }: ControlPlane,
+  requesterId: string,
+  { type, id }: Required<ExecutionRecord["source"]>,
+  since: number,
+): void {
+  sql.run`UPDATE executions SET control = json_set(control, '$.isTakenBack', json('true'))
+    WHERE source_id = ${id} AND record ->> '$.source.type' = ${type} AND record ->> 'requesterId' = ${requesterId}
+      AND record ->> 'createdAt' >= ${new Date(since).toISOString()}`;
+}
+
 export function forgetNoted(plane: ControlPlane): void {
   for (const row of plane.sql.all`SELECT attempt_id FROM forgotten_executions LIMIT ${MAX_AT_ONCE}`)
     plane.transaction(() => forget(plane, String(row["attempt_id"])));

@@ -23,7 +23,7 @@ import { displayNameOf } from "./access.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { blockedIn, cutOffIn } from "./blocked.ts";
 import { awaitedComputer } from "./computers.ts";
-import { forgetExecutions } from "./forgetting.ts";
+import { forgetExecutions, takeBackExecutions } from "./forgetting.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { replacedIds } from "./latestFiles.ts";
 import { finalResponseOf, stepsTaken, textSinceLastStep } from "./messages.ts";
@@ -232,6 +232,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       }),
 
     forget: (...executions) => forgetExecutions(plane, ...executions),
+
+    takeBack: (...executions) => takeBackExecutions(plane, ...executions),
 
     pause: (attemptId) =>
       change(attemptId, (execution) => {

@@ -227,6 +227,8 @@ export interface ExecutionQueue {
     source: Required<ExecutionRecord["source"]>,
     attemptIds?: readonly string[],
   ): void;
+  /** What the member asked there at this time was taken back: `cutOffIn` tells nothing of what was done since. */
+  takeBack(requesterId: string, source: Required<ExecutionRecord["source"]>, since: number): void;
   pause(attemptId: string): ExecutionRecord;
   resume(attemptId: string): ExecutionRecord;
   /** Answers in its requester's place; returns how often the execution has asked by now. */

@@ -66,6 +66,8 @@ export interface Control {
   lostLeases: number;
   /** It may have acted outside its folder, so it is never restarted by itself. */
   hasEffects: boolean;
+  /** The request was taken back, so nobody who works there later hears what it has done. */
+  readonly isTakenBack?: boolean;
   /** Another computer of its requester may do it. What older versions have queued stays where it is. */
   readonly isMovable?: boolean;
 }

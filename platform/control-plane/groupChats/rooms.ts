@@ -237,6 +237,10 @@ export function updateRoom(
   });
 }
 
+/** The source of those that a member's desktop has begun there. */
+export const recordedRunsIn = ({ id }: Pick<Room, "id">, caller: WorkspaceCaller, actorId: string) =>
+  ({ type: "DIRECT", id: roomConversationId(hash("sha256", roomKey({ ...caller, actorId }, id))) }) as const;
+
 export function deleteRoom(plane: ControlPlane, caller: WorkspaceCaller, roomId: string, tag: string): void {
   plane.transaction(() => {
     const { room, own } = requireParticipation(plane, caller, roomId);
@@ -254,11 +258,7 @@ export function deleteRoom(plane: ControlPlane, caller: WorkspaceCaller, roomId:
       files.map((row) => row["file_id"] as string),
     );
     for (const { targetId } of members) {
-      // Recorded runs, which their desktops have begun.
-      const conversation = roomConversationId(
-        hash("sha256", roomKey({ ...caller, actorId: targetId }, room.id)),
-      );
-      plane.service(executionQueue).forget(targetId, { type: "DIRECT", id: conversation });
+      plane.service(executionQueue).forget(targetId, recordedRunsIn(room, caller, targetId));
       announceToMember(plane, caller, targetId, "WORK_MESSAGE_VISIBILITY_CHANGED", room.id);
     }
     recordAudit(plane, caller, {

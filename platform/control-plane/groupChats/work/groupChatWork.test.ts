@@ -307,6 +307,29 @@ test("what a member's desktop reports of their agents in a room is told until it
   expect(await told()).toEqual([]);
 });
 
+test("what a message has asked for that was taken back isn't told to whoever works there next", async () => {
+  const { scope, ada, scout, room, message, run, report, queue, pass } = await start();
+  const { id } = await room();
+  const conversationId = roomConversationId(roomDigest(scope, id));
+  const { version: expectedVersion } = await ada.getAgentV1(scout.id);
+  const mention = mentionToken({ id: scout.id, name: "Scout", type: "AGENT" });
+  async function order(prompt: string, content: string) {
+    pass(1000);
+    const { receipt } = await ada.registerMessageExecutionV1(id, message(`${mention} ${prompt}`));
+    await ada.startAgentRunV1(scout.id, { expectedVersion, prompt, userText: prompt, conversationId });
+    const lease = await run();
+    await report(lease, 1, { messages: [{ kind: "TOOL_CALL", tool: "order_tents", content }] });
+    queue.cancel(lease.attemptId, "USER_CANCELLED");
+    return { told: lease.prompt, sent: receipt.message.id };
+  }
+  await order("Order tents", "for Ann");
+  const { sent } = await order("Order more", "for Ben");
+  await ada.recallGroupChatMessageV1(id, sent);
+  const { told } = await order("Go on", "");
+  expect(told).toContain("for Ann");
+  expect(told).not.toContain("for Ben");
+});
+
 test("a goal that was set on Friday evening has all of its time on Monday", async () => {
   const { scout, room, run, report, pass, begin } = await start();
   await begin((await room()).id, "Plan the release");

@@ -15,6 +15,7 @@ import {
   absenceObservers,
   downtimeObservers,
   executionObservers,
+  executionQueue,
   goalNotices,
   standstillObservers,
 } from "../../executions/services.ts";
@@ -31,6 +32,7 @@ import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { provide } from "../../services.ts";
 import { announceRoom, requireParticipation, requireReadable } from "../access.ts";
 import { postAsWorker, storeMessage } from "../messages.ts";
+import { recordedRunsIn } from "../rooms.ts";
 import { recallObservers, roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf, type Room } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
@@ -128,12 +130,16 @@ function save(
 /** Nobody goes on with what a message had asked for that was taken back, and no step says any more what it has said. */
 function endWorkOn(plane: ControlPlane, caller: WorkspaceCaller, room: Room, messageId: string): void {
   const execution = findExecution(plane, room.id, messageId);
-  if (execution)
+  if (execution) {
     save(plane, caller, room, execution, {
       revision: execution.revision + 1,
       state: isSettledExecution(execution.state) ? execution.state : "cancelled",
       snapshot: "{}",
     });
+    const { actorId } = execution;
+    const sentAt = findMessage(plane, room.id, messageId)?.createdAt ?? 0;
+    plane.service(executionQueue).takeBack(actorId, recordedRunsIn(room, caller, actorId), sentAt);
+  }
   withdrawReports(plane, room, messageId);
   endGoalOf(plane, caller, room.id, messageId);
   for (const launcher of plane.services(orchestrationLauncher)) launcher.cancel(caller, messageId);
