@@ -42,7 +42,7 @@ export interface ReplyDraft {
 }
 
 /** In whose name a room gets what an actor of the conversation has said or made. */
-const replyAgent = (
+export const replyAgent = (
   { replyActors }: Pick<ReplyTargets, "replyActors">,
   actorId: string,
 ): string | undefined => replyActors[actorId.toLowerCase()] ?? replyActors["*"];

@@ -53,7 +53,8 @@ export function MessageRun({ runs, messageId, readers }: MessageRunProps) {
     runs.subscribe,
     useCallback(() => runs.find(messageId), [runs, messageId]),
   );
-  return view && <Run runs={runs} view={view} readers={readers} />;
+  // What answers an agent's question goes on below the message that has led to that.
+  return view && view.state !== "continued" && <Run runs={runs} view={view} readers={readers} />;
 }
 
 /** The files of the run lie in a folder that only the host knows. */

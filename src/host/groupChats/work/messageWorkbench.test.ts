@@ -740,6 +740,47 @@ test("an agent that wants a permission waits for its sender, and what was asked 
   await vi.waitFor(async () => expect((await list(viewer))[0]).toMatchObject({ state: "running" }));
 });
 
+test("what its sender writes to an agent that asks is the answer, and whatever else they want waits", async () => {
+  const { ada, ben, run, roomId, workspaceId, owner, scope, answers, list, say, delivered } = await start();
+  const other = await owner.client.createAgentV1(
+    scope.tenantId,
+    workspaceId,
+    testAgent("Analyst"),
+    owner.accessToken,
+  );
+  await ada.chat.addParticipant(workspaceId, roomId, other.id);
+  await say("Plan the release");
+  const asking = await ada.prompts.next();
+  await say("Then thank everybody");
+  const toolCall = { id: "q1", title: "Which day?", kind: "other", status: "completed" } as const;
+  asking.agent.emit({ kind: "tool-call", toolCall: { ...toolCall, awaitingUserInput: true } });
+  asking.end({ awaitingUserInput: true });
+  await vi.waitFor(async () => expect((await list(ada))[0]).toMatchObject({ state: "waiting_input" }));
+
+  const analyst = mentionToken({ id: other.id, name: "Analyst", type: "AGENT" });
+  await ada.chat.sendMessage({ workspaceId, roomId, content: `${analyst} Count them`, attachments: [] });
+  const colleague = await run(ben, undefined, await temporaryFolder());
+  await say("Tuesday", colleague);
+  expect((await colleague.prompts.next()).text).toContain("Tuesday");
+  await say("Monday");
+  const answer = await ada.prompts.next();
+  expect(answer.text).toContain("Monday");
+  answer.agent.emit({ kind: "agent-message", messageId: "m1", text: "It is planned" });
+  answer.end();
+  for (const text of ["Then thank everybody", "Count them"]) {
+    const next = await ada.prompts.next();
+    expect(next.text).toContain(text);
+    next.agent.emit({ kind: "agent-message", messageId: text, text: "Done" });
+    next.end();
+  }
+  await vi.waitFor(async () => expect(await answers()).toEqual([["It is planned"], ["Done"], ["Done"]]));
+  const states = (await list(ada))
+    .filter(({ actorId }) => actorId === scope.actorId)
+    .map(({ state }) => state);
+  expect(states.toSorted()).toEqual(["completed", "completed", "completed", "continued"]);
+  await delivered();
+});
+
 test("an agent that may not be used says so, and the next message is answered", async () => {
   const { ada, workspaceId, roomId, answers, list, say } = await start();
   const { resolve } = ada.delegates;

@@ -1,6 +1,6 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
+import type { UnaskedWorkbenchRequest } from "../../workbench/ports.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
 import { executionState, SESSION_NOT_FOUND } from "../sessions.ts";
 import { answerMessageId } from "../turns.ts";
@@ -14,20 +14,47 @@ export type TurnCommand = Exclude<MessageExecutionCommand, { readonly action: "l
 /** Which a turn that has ended still takes. */
 const LATE_COMMANDS: readonly string[] = ["preview", "save", "open", "answerMemoryOffer"];
 
+type TurnAnswer = Pick<UnaskedWorkbenchRequest, "prompt" | "userText" | "trustedContext" | "attachmentIds">;
+
+export const directoryOf = ({ owner, directory, bookmark }: MessageExecutionBinding) => ({
+  workspaceId: owner.workspaceId,
+  directory,
+  directoryBookmark: bookmark,
+});
+
+/** Goes on with a turn that waits for its sender. */
+export async function answerTurn(
+  host: RoomWorkbenchSetup["host"],
+  binding: MessageExecutionBinding,
+  answer: TurnAnswer,
+  equipment: TurnEquipment,
+): Promise<void> {
+  const { sessionId, sourceMessageId } = binding;
+  const { state } = await host.getSession(sessionId);
+  if (executionState(state) !== "waiting_input") throw new Error("WORKBENCH_SESSION_BUSY");
+  await runWithWorkbenchUsageSource("MESSAGE", () =>
+    host.createSession({
+      ...directoryOf(binding),
+      resumeSessionId: sessionId,
+      ...answer,
+      mode: "DEFAULT",
+      approvalPolicy: "on-request",
+      sensitivePromptConfirmed: true,
+      ...equipment,
+      assistantSourceMessageId: answerMessageId(sourceMessageId),
+    }),
+  );
+}
+
 /** Does what its sender wants of a turn. */
 export async function runTurnCommand(
   host: RoomWorkbenchSetup["host"],
-  owner: WorkbenchOwnerScope,
   binding: MessageExecutionBinding,
   command: TurnCommand,
   equipment: TurnEquipment,
 ): Promise<Readonly<Record<string, unknown>>> {
   const { sessionId } = binding;
-  const place = {
-    workspaceId: owner.workspaceId,
-    directory: binding.directory,
-    directoryBookmark: binding.bookmark,
-  };
+  const place = directoryOf(binding);
   if (!LATE_COMMANDS.includes(command.action) && (!isActiveBinding(binding) || binding.ended))
     throw new Error(SESSION_NOT_FOUND);
   switch (command.action) {
@@ -45,22 +72,12 @@ export async function runTurnCommand(
     case "answer": {
       if (command.text.trim() === "" || command.text.length > MAX_ANSWER_LENGTH)
         throw new Error("WORKBENCH_PROMPT_INVALID");
-      const { state } = await host.getSession(sessionId);
-      if (executionState(state) !== "waiting_input") throw new Error("WORKBENCH_SESSION_BUSY");
-      await runWithWorkbenchUsageSource("MESSAGE", () =>
-        host.createSession({
-          ...place,
-          resumeSessionId: sessionId,
-          prompt: command.text,
-          userText: command.userText,
-          attachmentIds: command.attachmentIds ?? [],
-          mode: "DEFAULT",
-          approvalPolicy: "on-request",
-          sensitivePromptConfirmed: true,
-          ...equipment,
-          writtenAt: undefined,
-          assistantSourceMessageId: answerMessageId(binding.sourceMessageId),
-        }),
+      const { text: prompt, userText, attachmentIds = [] } = command;
+      await answerTurn(
+        host,
+        binding,
+        { prompt, userText, attachmentIds },
+        { ...equipment, writtenAt: undefined },
       );
       return {};
     }

@@ -117,7 +117,7 @@ export class DesktopMessageWorkbench {
       return {};
     }
     const equipment = this.#starts.equipmentOf(binding);
-    const result = await runTurnCommand(this.#setup.host, owner, binding, command, equipment);
+    const result = await runTurnCommand(this.#setup.host, binding, command, equipment);
     if (isActiveBinding(binding)) this.#publisher.schedule(binding);
     return result;
   }

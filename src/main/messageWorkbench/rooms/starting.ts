@@ -8,6 +8,7 @@ import {
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { olderMessagesOf } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { endsWork, stopsAll } from "@corvane/client-sdk/workbench/followups.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -15,6 +16,7 @@ import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { onceConnected } from "../connection.ts";
 import type { JournalKind } from "../ports.ts";
 import { codeOf } from "../failures.ts";
+import { replyAgent } from "../replies.ts";
 import { SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import {
@@ -27,6 +29,7 @@ import {
   type MessageJob,
   type MessagePlace,
 } from "./binding.ts";
+import { answerTurn, directoryOf } from "./commands.ts";
 import { RoomFiles } from "./files.ts";
 import type { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
@@ -81,19 +84,72 @@ export class RoomStarts {
         await this.#setup.files.write("queued", name, job);
     })();
     written.catch(() => undefined);
-    void this.#taking(workbenchOwnerKey(job.owner), async () => {
-      await this.#takeUp(job.owner, false);
-      this.#enqueue(job, written);
-    });
-    await written;
     const said = { text: withoutMentionTokens(job.message.content), files: job.attachments };
     // Where nobody is asked by name, "Never mind" and "不用了" may be for colleagues.
-    if (endsWork(said) && (!job.execution.unasked || stopsAll(said.text)))
+    const isStop = endsWork(said) && (!job.execution.unasked || stopsAll(said.text));
+    void this.#taking(workbenchOwnerKey(job.owner), async () => {
+      await this.#takeUp(job.owner, false);
+      // Not in its turn, which comes once the question is answered.
+      void this.#turns.inOrder(`${sessionOf(job)}:answers`, async () => {
+        if (isStop || !(await this.#answerQuestion(job, written))) this.#enqueue(job, written);
+      });
+    });
+    await written;
+    if (isStop)
       await this.#stopEarlier(job).catch((failure: unknown) => {
         // It has just come to its end.
         if (!codeOf(failure).startsWith("WORKBENCH_SESSION_NOT_RUNNING"))
           this.#setup.report("MESSAGE_WORKBENCH_STOP_FAILED", failure);
       });
+  }
+
+  /** Gives the message to the agent that waits for its sender's answer. Resolves to whether there was one. */
+  async #answerQuestion(job: MessageJob, written: Promise<void>): Promise<boolean> {
+    const { sourceMessageId } = job.execution;
+    const { queued, bindings } = this.#journal;
+    try {
+      const asking = await this.#findAsking(job);
+      if (!asking) return false;
+      await written;
+      const { directory, bookmark, fromSequence } = asking;
+      const binding = newBinding(job, { directory, bookmark, fromSequence });
+      const { attach, ...request } = await this.#instruct(job, binding);
+      const attachmentIds = await attach(directoryOf(asking));
+      if (!queued.has(sourceMessageId)) return true;
+      const equipment = { ...this.equipmentOf(binding), routedTargets: teamOf(asking) };
+      await answerTurn(this.#setup.host, asking, { ...request, attachmentIds }, equipment);
+      binding.ended = { state: "continued", throughSequence: fromSequence };
+      bindings.set(sourceMessageId, binding);
+      queued.delete(sourceMessageId);
+      await this.#journal.save(binding);
+      await this.#setup.files.remove("queued", bindingDigest(placeOf(job)));
+      for (const each of [binding, asking]) this.#publisher.schedule(each);
+      return true;
+    } catch (failure) {
+      await this.#turns.reportUnlessEnding(job.owner, failure);
+      return !queued.has(sourceMessageId);
+    }
+  }
+
+  /** The turn that waits for an answer of the message's sender, if the message is for whoever asks there. */
+  async #findAsking(job: MessageJob): Promise<MessageExecutionBinding | undefined> {
+    const sessionId = sessionOf(job);
+    const asking = this.#journal.activeIn(sessionId).find(({ ended }) => !ended);
+    // What names nobody may be for colleagues.
+    if (!asking || job.execution.unasked || this.isBeginning(asking)) return undefined;
+    const session = await this.#sessions.find(sessionId);
+    // What is to be redacted is so only on its way to a turn of its own.
+    if (session?.state !== "waiting_input" || session.desensitizationEnabled) return undefined;
+    // They take a click.
+    if ((await this.#setup.host.pendingPermissions(sessionId)).length > 0) return undefined;
+    const last = workbenchClarificationRounds(session.history).at(-1);
+    if (!last || last.answerText !== undefined) return undefined;
+    const actor = session.history.find(({ sequence }) => sequence === last.sequence)?.actor;
+    const asker = actor && replyAgent(asking, actor.id);
+    const asked = workersOf(job.message);
+    const isMeant =
+      asked.every((id) => asking.targetIds.includes(id)) && (asker === undefined || asked.includes(asker));
+    return isMeant ? asking : undefined;
   }
 
   /**
@@ -219,7 +275,7 @@ export class RoomStarts {
 
   async #start(job: MessageJob): Promise<void> {
     const { owner, roomId, execution } = job;
-    const { sourceMessageId, executionKey } = execution;
+    const { sourceMessageId } = execution;
     const { queued, bindings } = this.#journal;
     const digest = roomDigest(owner, roomId);
     const directory = await this.#setup.files.roomDirectory(digest);
@@ -236,27 +292,14 @@ export class RoomStarts {
     const session = await this.#turns.waitForTurn(message);
     if (typeof session === "string") return;
     // One object for each message, as its publisher may hold the one from before a crash.
-    const binding: MessageExecutionBinding = Object.assign(earlier ?? {}, {
-      sessionId,
-      directory,
-      bookmark: `work-message:${digest}`,
-      owner: ownerScope(owner),
-      roomId,
-      sourceMessageId,
-      executionKey: executionKey ?? "",
-      unasked: execution.unasked === true,
-      fromSequence: session?.history.at(-1)?.sequence ?? 0,
-      targetIds: [],
-      replyActors: {},
-      employeeIds: job.message.triggers
-        .filter(({ targetType }) => targetType === "DIGITAL_EMPLOYEE")
-        .map(({ agentId }) => agentId.toLowerCase()),
-      revision: 0,
-      state: "starting" as const,
-      delivered: {},
-      ended: undefined,
-      snapshotHash: undefined,
-    });
+    const binding = Object.assign(
+      earlier ?? {},
+      newBinding(job, {
+        directory,
+        bookmark: `work-message:${digest}`,
+        fromSequence: session?.history.at(-1)?.sequence ?? 0,
+      }),
+    );
     bindings.set(sourceMessageId, binding);
     try {
       const next = { turn: binding, place: binding };
@@ -402,6 +445,29 @@ const workersOf = ({ triggers }: MessageJob["message"]): readonly string[] =>
 
 const sessionOf = ({ owner, roomId }: Pick<MessageJob, "owner" | "roomId">): string =>
   roomConversationId(roomDigest(owner, roomId));
+
+const newBinding = (
+  job: MessageJob,
+  place: Pick<MessageExecutionBinding, "directory" | "bookmark" | "fromSequence">,
+): MessageExecutionBinding => ({
+  ...place,
+  sessionId: sessionOf(job),
+  owner: ownerScope(job.owner),
+  roomId: job.roomId,
+  sourceMessageId: job.execution.sourceMessageId,
+  executionKey: job.execution.executionKey ?? "",
+  unasked: job.execution.unasked === true,
+  targetIds: [],
+  replyActors: {},
+  employeeIds: job.message.triggers
+    .filter(({ targetType }) => targetType === "DIGITAL_EMPLOYEE")
+    .map(({ agentId }) => agentId.toLowerCase()),
+  revision: 0,
+  state: "starting",
+  delivered: {},
+  ended: undefined,
+  snapshotHash: undefined,
+});
 
 /** Whether a message that was left in the queue stands in the conversation already. */
 const hasBegun = (binding: MessageExecutionBinding, session: StoredWorkbenchSession | undefined): boolean =>

@@ -44,8 +44,10 @@ export class RoomViews {
     roomId: string,
     records: readonly MessageExecutionRecord[],
   ): Promise<readonly MessageExecutionView[]> {
-    // Only the conversation's last turn can be run again.
-    const latestOwn = records.find(({ actorId }) => actorId === owner.actorId);
+    // Only the conversation's last turn can be run again. What has answered a question belongs to an earlier one.
+    const latestOwn = records.find(
+      ({ actorId, state }) => actorId === owner.actorId && state !== "continued",
+    );
     const offers = await this.#memoryOffers(owner, records);
     return Promise.all(
       records.map(async (record, index) => {
