@@ -1,9 +1,9 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { relationshipsOf, type ReadPart } from "../text/parts.ts";
-import { foldText, type FoldedText } from "./foldText.ts";
+import { foldText, NOTE_MARK, type FoldedText } from "./foldText.ts";
 import { alignLines, passageLines, type PassageLine } from "./lines.ts";
-import { emptyLooseNotes } from "./looseNotes.ts";
+import { dropLooseNotes } from "./looseNotes.ts";
 import { newTable } from "./newTable.ts";
 import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
 import {
@@ -32,7 +32,6 @@ const TEXT_PART =
   /^(?:word\/(?:document|header|footer|footnotes|endnotes)\d*|ppt\/(?:slides|notesSlides)\/\w+|(?:word|ppt)\/diagrams\/(?:data|drawing)\d*|xl\/(?:drawings|charts)\/\w+)\.xml$/;
 /** The same may stand above the first and the other pages. */
 const MARGIN = /^word\/(?:header|footer)/;
-const NOTE_MARK = /\[\^[\w-]{1,40}\]/g;
 const SLIDE_LINE = /^\s*## Slide (\d+)(?: \(hidden\))?[^\S\n]*(?:\n|$)/;
 
 /** Where an old line stands in the flow's text. */
@@ -111,6 +110,18 @@ function findLines(
   return found;
 }
 
+function refuseMovedNotes(old: string, text: string): void {
+  const marks: readonly string[] = old.match(NOTE_MARK) ?? [];
+  let next = 0;
+  for (const mark of text.match(NOTE_MARK) ?? []) {
+    next = marks.indexOf(mark, next) + 1;
+    if (next === 0)
+      throw new UnsupportedEdit(
+        `Notes and comments can't be moved: leave the paragraph with ${mark} where it is, and move those around it.`,
+      );
+  }
+}
+
 /** A flow's one passage, as it stands and as it is to be. */
 class PassageEdit {
   readonly #xml: string;
@@ -149,6 +160,7 @@ class PassageEdit {
     let last: number | undefined;
     for (const [old, at] of pairs) {
       const line = at === undefined ? undefined : lines[at];
+      refuseMovedNotes(this.#old[old ?? -1]?.text ?? "", line?.text ?? "");
       if (line?.cells && !hasRows) {
         if (line.isApart) this.#addTable(newRows.splice(0), last);
         newRows.push(line.cells);
@@ -434,6 +446,6 @@ export function editTexts(
       for (const places of matches) new PassageEdit(xml, flow, changes, old, places, looks).replaceWith(text);
     edited.set(name, withParagraphs(changes.apply()));
   }
-  emptyLooseNotes(read, edited);
+  dropLooseNotes(read, edited);
   return { count, parts: edited };
 }

@@ -81,6 +81,15 @@ test("with a paragraph of a Word file go the notes and comments about it, and no
   expect(await documentText(file, ".docx")).toBe(
     "Pay 2[^comment-2][^footnote-2]\n\n[^footnote-2]: Ann: Secret footnote 2\n\n[^comment-2]: Ann: Secret comment 2",
   );
+  // Some programs give each mark the next note, whatever its number.
+  expect((await partOf(file, "word/footnotes.xml")).match(/<w:footnote /g)).toHaveLength(1);
+
+  const [first, second] = [1, 2].map((id) => `Pay ${id}[^comment-${id}][^footnote-${id}]`);
+  expect(
+    await editDocument(minutes, ".docx", { old: `${first}\n\n${second}`, new: `${second}\n\n${first}` }),
+  ).toEqual({ refusal: expect.stringContaining("can't be moved") });
+  const turned = await edited(minutes, ".docx", { old: `${first}`, new: "[^comment-1][^footnote-1]Now pay" });
+  expect(await partOf(turned, "word/document.xml")).not.toContain("[^");
 });
 
 test("a new slide looks like the one before it, without its chart, and an empty one of a template is filled in", async () => {

@@ -10,6 +10,7 @@ export interface FoldedText {
 
 /** Most characters of most texts, which stay as they are. */
 const PLAIN = /[^\s|\\[~`\u0080-\u{10FFFF}]+/uy;
+export const NOTE_MARK = /\[\^[\w-]{1,40}\]/g;
 /** What agents read beside the words: marks of notes, and of what is struck out. */
 const MARK = /\[\^[\w-]{1,40}\](?:: )?|~~|\u00AD/y;
 /** Between cells, too. */

@@ -1,10 +1,10 @@
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { diffArrays } from "diff";
-import { foldText } from "./foldText.ts";
+import { foldText, NOTE_MARK } from "./foldText.ts";
 import { paragraphIndexAt, type Paragraph, type Piece, type TextFlow } from "./textFlow.ts";
 
-const WORDS = /\p{N}+(?:[.,]\p{N}+)*|[\p{L}\p{M}]+|\s+|[^]/gu;
+const WORDS = /\[\^[\w-]{1,40}\]|\p{N}+(?:[.,]\p{N}+)*|[\p{L}\p{M}]+|\s+|[^]/gu;
 
 interface Difference {
   /** In the old text. */
@@ -26,7 +26,8 @@ function differencesOf(old: string, text: string): Difference[] {
       continue;
     }
     if (!last) found.push((last = { from: at, to: at, text: "" }));
-    if (added) last.text += words;
+    // The marks of notes are no words that can be typed.
+    if (added) last.text += words.replace(NOTE_MARK, "");
     else last.to = at += words.length;
   }
   return found;
