@@ -225,19 +225,25 @@ test("a sum of all until its row leaves out the row that is added below it", asy
   expect(formulas).toEqual(["SUM(A$1:A1)", "SUM(A$1:A2)", "SUM(A$1:A3)", "SUM(A1:A3)"]);
 });
 
-test("a balance counts on where a row is added or deleted", async () => {
-  const row = (number: number, formula: string) =>
-    `<row r="${number}"><c r="A${number}"><v>${number}</v></c><c r="B${number}"><f>${formula}</f></c></row>`;
-  const file = await workbookOf([
-    `<worksheet><sheetData>${row(1, "A1")}${row(2, "B1+A2")}${row(3, "B2+A3")}</sheetData></worksheet>`,
-  ]);
-  const formulasAfter = async (old: string, text: string) =>
-    (await partOf(await edited(file, ".xlsx", { old, new: text }), "xl/worksheets/sheet0.xml")).match(
-      /(?<=<f>)[^<]+/g,
+test.each([
+  ["above", 3, ["A1", "B1+A2", "B2+A3"], ["A1", "B1+A2", "B2+A3", "B3+A4"], ["A1", "B1+A2"]],
+  ["below", 5, ["B2+A1", "B3+A2", "A3"], ["B2+A1", "B3+A2", "B4+A3", "A4"], ["B2+A1", "A2"]],
+])(
+  "a balance counts on from the row %s where one is added or deleted",
+  async (_, second, old, longer, shorter) => {
+    const rows = old.map(
+      (formula, at) =>
+        `<row r="${at + 1}"><c r="A${at + 1}"><v>${at + 1}</v></c><c r="B${at + 1}"><f>${formula}</f></c></row>`,
     );
-  expect(await formulasAfter("A2: 2", "A2: 2\nA3: 9")).toEqual(["A1", "B1+A2", "B2+A3", "B3+A4"]);
-  expect(await formulasAfter("A1: 1 | B1: 1\nA2: 2", "A2: 2")).toEqual(["A1", "B1+A2"]);
-});
+    const file = await workbookOf([`<worksheet><sheetData>${rows.join("")}</sheetData></worksheet>`]);
+    const formulasAfter = async (passage: string, text: string) => {
+      const changed = await edited(file, ".xlsx", { old: passage, new: text });
+      return (await partOf(changed, "xl/worksheets/sheet0.xml")).match(/(?<=<f>)[^<]+/g);
+    };
+    expect(await formulasAfter("A2: 2\nA3: 3", "A2: 2\nA3: 9\nA4: 3")).toEqual(longer);
+    expect(await formulasAfter(`A2: 2 | B2: ${second}\nA3: 3`, "A3: 3")).toEqual(shorter);
+  },
+);
 
 const list = (lines: string) => lines.replace(/^ +/gm, "");
 

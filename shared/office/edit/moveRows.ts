@@ -163,8 +163,10 @@ function fillFormulas(before: SheetRows, rows: SheetRows, change: RowChange): Ce
     };
     const goesOn = ownAt(next) !== "";
     const isBalance = near.some((row) => countsOn(ownAt(row), sheet, row));
-    for (let row = first; row <= last; row += 1) {
+    // The latest entry of a balance may stand first, and count on from the one below.
+    for (let row = goesOn && isBalance && ownAt(after) ? after : first; row <= last; row += 1) {
       if (row < last ? !goesOn && ownAt(after) === "" : !goesOn || !isBalance) continue;
+      if (count < 0 && !formulaIn(rows.cell(row, column)).includes("#REF!")) continue;
       const above = { row: row - 1, column };
       const own = goesOn ? ownAt(row) : "";
       const formula = own

@@ -1,5 +1,5 @@
 import {
-  isOfItsRow,
+  listFormula,
   movedRow,
   type RowChange,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
@@ -237,7 +237,7 @@ function originsOf(old: Rows, now: Rows, isReplaced: boolean): Origins {
 type Changes = readonly Omit<RowChange, "sheet">[];
 
 /** Each of them takes the time that all of the workbook's cells take. */
-const MAX_CHANGED_CELLS = 200_000;
+const MAX_CHANGED_CELLS = 2_000_000;
 
 /** Rows that follow each other are one change. */
 const grouped = (rows: readonly number[]): (readonly [first: number, count: number])[] =>
@@ -248,7 +248,13 @@ const grouped = (rows: readonly number[]): (readonly [first: number, count: numb
 
 /** Whether a row is empty or has totals. */
 const isBelowList = (rows: Rows, row: number): boolean =>
-  !rows[row]?.size || rows[row].values().some(({ formula }) => formula && !isOfItsRow(formula, row));
+  !rows[row]?.size ||
+  rows[row]
+    .entries()
+    .some(
+      ([column, { formula }]) =>
+        formula && listFormula((at) => rows[at]?.get(column)?.formula ?? "", row) === "",
+    );
 
 /**
  * The rows that come and go, as people would add or delete them. What stands beside a list until `besideEnd` stays where it
@@ -282,8 +288,15 @@ function rowChangesOf(
   const more = length - old.length;
   let end = old.length;
   while (end > 1 && of[end - 1 + more] === end - 1) end -= 1;
+  while (end > 1 && old[end - 1]?.size === 0) end -= 1;
   while (end < old.length && !isBelowList(old, end)) end += 1;
-  return more === 0 ? [] : [{ after: end - 1 + Math.min(0, more), count: more }].filter(isBelow);
+  // The empty rows below a list may have gone, too.
+  let empty = 0;
+  while (old[end + empty]?.size === 0 && !kept.has(end + empty)) empty += 1;
+  return [
+    { after: end - 1, count: -empty },
+    { after: end - 1 + Math.min(0, more + empty), count: more + empty },
+  ].filter((change) => change.count !== 0 && isBelow(change));
 }
 
 /** Of a list that is emptied, the sums below that count it need a row. */
@@ -291,7 +304,8 @@ function keepFirstRow(old: Rows, now: Row[], of: Origins["of"]): void {
   const headingRow = headingRowOf(old);
   const row = of.indexOf(headingRow) + 1;
   const next = of[row] ?? 0;
-  if (row === 0 || next <= headingRow + 1 || !isBelowList(old, next)) return;
+  const isEmptied = next > headingRow + 1 && !of.some((from = 0) => from > headingRow && from < next);
+  if (row === 0 || !isEmptied || !isBelowList(old, next)) return;
   now.splice(row, 0, EMPTY_ROW);
   of.splice(row, 0, headingRow + 1);
 }
@@ -312,8 +326,9 @@ export function columnPlaces(before: Cells, cells: Cells): Readonly<Record<strin
   const all = new Set(old.map(([, heading]) => heading));
   const countIn = (row: Row | undefined) =>
     row?.values().reduce((count, { value }) => count + Number(all.has(value)), 0) ?? 0;
+  const usual = rows[headingRowOf(rows)] ?? EMPTY_ROW;
   const now = new Map(
-    headingsIn(rows.reduce((best, row) => (countIn(row) > countIn(best) ? row : best), EMPTY_ROW)),
+    headingsIn(rows.reduce((best, row) => (countIn(row) > countIn(best) ? row : best), usual)),
   );
   if (old.every(([column, heading]) => now.get(column) === heading)) return undefined;
   const taken = new Set<string>();
@@ -343,6 +358,7 @@ interface Place {
   readonly present: ScriptCell | undefined;
   /** Where the source stands until then. */
   readonly origin: string | undefined;
+  /** Whether its formula may count on from other rows now. */
   readonly isSorted: boolean;
   readonly isNewRow: boolean;
 }
@@ -359,7 +375,7 @@ function contentFor(
       ? !cell.isFixed && (isAlike(value, source.value) || (source.isError && value === undefined))
       : formula === source.formula);
   if (isResult && !isSorted) return {};
-  if (isResult && origin) return { origin, content: { value: source.value } };
+  if (isResult && origin) return { origin, content: { value: source.isError ? undefined : source.value } };
   if (isResult && present?.formula !== undefined) return {};
   if (formula !== undefined) return cell.isLeft ? {} : { content: { formula } };
   // What a new row leaves empty is calculated as in the others.
@@ -394,6 +410,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
   const there: number[] = [];
   for (const [row, place] of places.entries()) if (place !== undefined) there[place] = row;
   const isSorted = of.some((from, row) => from !== there[row]);
+  const seams = new Set(rows.flatMap(({ after, count }) => (count < 0 ? [after, after + 1] : [])));
   const revised: RevisedCell[] = [];
   const moves: [number, number][] = [];
   const others: number[] = [];
@@ -410,7 +427,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
       const found = (gone.includes(column) ? source : given?.get(column)) ?? {};
       // The library writes nothing where a row has nothing, so that another one's word would stay there.
       const isOthers =
-        isMoved && found.isLeft && !found.formula && (source?.isError ?? true) && written.has(column);
+        from !== row && found.isLeft && !found.formula && (source?.isError ?? true) && written.has(column);
       const cell = isOthers ? {} : found;
       if (cell.notes && cell.notes !== (source ?? standing)?.notes) return undefined;
       revised.push({
@@ -419,7 +436,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
           source,
           present: standing,
           origin: place === undefined ? undefined : cellReference({ row: place, column }),
-          isSorted,
+          isSorted: isSorted || (seams.has(row) && !source?.isError),
           isNewRow: from === undefined && given !== undefined && given.size > 0,
         }),
         ...looksOf(cell, source ?? standing),

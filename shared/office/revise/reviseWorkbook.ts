@@ -1,7 +1,7 @@
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 import {
-  countsOn,
   inRow,
+  listFormula,
   movedRow,
   type RowChange,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
@@ -210,8 +210,11 @@ function sortedContent(
   const cell = from && rows.cell(from.row, from.column);
   if (!from || !FORMULA.test(cell?.content ?? "")) return content;
   const formula = formulaIn(cell);
+  // What it counted on from has gone.
+  if (formula.includes("#REF!")) return content;
   const own = inRow(formula, sheet, from.row, row);
-  if (from.row === row && (own !== undefined || !countsOn(formula, sheet, row))) return undefined;
+  const formulaAt = (at: number) => formulaIn(rows.cell(at, column));
+  if (from.row === row && (own !== undefined || listFormula(formulaAt, row) === "")) return undefined;
   if (own !== undefined) return { formula: own };
   // A balance keeps its values as long as it tells of the same rows.
   return !isSame && FORMULA.test(rows.cell(row, column)?.content ?? "") ? undefined : content;

@@ -113,9 +113,23 @@ export function isOfItsRow(formula: string, row: number): boolean {
   return isSo;
 }
 
-/** Whether each row counts on from others, as a balance does. */
+/**
+ * A formula that the rows of a list have, so not a total. Either it names its own row, or it is that of a row beside it, filled.
+ * Empty for any other one.
+ */
+export function listFormula(formulaAt: (row: number) => string, row: number): string {
+  const formula = formulaAt(row);
+  if (formula === "" || isOfItsRow(formula, row)) return formula;
+  const isFilled = [row - 1, row + 1].some((from) => {
+    const beside = formulaAt(from);
+    return beside !== "" && filledFormula(beside, { row: from, column: 1 }, { row, column: 1 }) === formula;
+  });
+  return isFilled ? formula : "";
+}
+
+/** Whether a list's formula counts on from other rows, as a balance does. */
 export const countsOn = (formula: string, ownSheet: string, row: number): boolean =>
-  isOfItsRow(formula, row) && inRow(formula, ownSheet, row, row) === undefined;
+  inRow(formula, ownSheet, row, row) === undefined;
 
 /** Rows that are added below a row of a sheet, or with a negative count, those below it that are deleted. */
 export interface RowChange {
