@@ -359,7 +359,9 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
 
             <div className="grid shrink-0 gap-2 px-6 pt-2 text-sm empty:hidden">
               {/* What is asked of an agent, or was said among a few, looks private here. */}
-              {!draft.projectId && !parent && <p className="text-muted">{t("quickActions.readers")}</p>}
+              {!draft.projectId && !parent && (!isManual || plan.startsAgent || draft.isQuoted) && (
+                <p className="text-muted">{t("quickActions.readers")}</p>
+              )}
               {candidates.categoryStates.projects?.status === "error" && (
                 <Alert
                   tone="warning"
