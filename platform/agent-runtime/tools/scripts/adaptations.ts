@@ -69,11 +69,35 @@ export const ADAPTATIONS = {
         isFlattened = false;
       }
     };
-    const { insertPage, save } = PDFDocument.prototype;
+    const { insertPage, removePage, save } = PDFDocument.prototype;
+    const takenOut = new WeakMap();
+    PDFDocument.prototype.removePage = function (index) {
+      takenOut.set(this, [...(takenOut.get(this) ?? []), this.getPages()[index]?.node]);
+      return removePage.call(this, index);
+    };
     // A page that a script moves is taken out first, and would be missing then.
     PDFDocument.prototype.insertPage = function (index, page) {
       if (page?.doc === this) this.context.assign(page.ref, page.node);
       return insertPage.call(this, index, page);
+    };
+    // A form lists its fields, with what somebody has entered, also those of pages that are gone.
+    const entriesOf = (document, nodes) => {
+      const { context } = document;
+      const partOf = (object, name) => object instanceof PDFDict ? object.get(PDFName.of(name)) : undefined;
+      const listOf = (object, name) => {
+        const list = context.lookup(partOf(object, name));
+        return list instanceof PDFArray ? list.asArray() : [];
+      };
+      const annotationsOf = (node) => listOf(node, "Annots");
+      const left = new Set(document.getPages().flatMap(({ node }) => annotationsOf(node)));
+      const gone = new Set(nodes.flatMap(annotationsOf).filter((part) => part instanceof PDFRef && !left.has(part)));
+      for (const part of gone) {
+        const parent = partOf(context.lookup(part), "Parent");
+        if (!(parent instanceof PDFRef) || gone.has(parent)) continue;
+        const parts = listOf(context.lookup(parent), "Kids");
+        if (parts.length > 0 && parts.every((each) => gone.has(each))) gone.add(parent);
+      }
+      return gone;
     };
     // What pages that were taken out have shown would stay in the file, and so would all to which a copied page has links.
     const { enumerateIndirectObjects } = PDFContext.prototype;
@@ -83,15 +107,20 @@ export const ADAPTATIONS = {
         const all = enumerateIndirectObjects.call(context);
         const shown = new Set(this.getPages().map(({ node }) => node));
         const others = new Set(all.flatMap(([reference, object]) => (object instanceof PDFPageLeaf && !shown.has(object) ? reference : [])));
+        const gone = entriesOf(this, [...(takenOut.get(this) ?? []), ...[...others].map((reference) => context.lookup(reference))].filter((node) => node && !shown.has(node)));
         const used = new Set();
         const rest = Object.values(context.trailerInfo);
         while (rest.length > 0) {
           const object = rest.pop();
           if (object instanceof PDFRef) {
-            if (used.has(object) || others.has(object)) continue;
+            if (used.has(object) || others.has(object) || gone.has(object)) continue;
             used.add(object);
             rest.push(context.lookup(object));
           } else if (object instanceof PDFStream) rest.push(object.dict);
+          else if (gone.size > 0 && object instanceof PDFArray && object.asArray().some((part) => gone.has(part))) {
+            for (let at = object.size(); at-- > 0; ) if (gone.has(object.get(at))) object.remove(at);
+            rest.push(object);
+          }
           else for (const part of object instanceof PDFDict ? object.values() : object instanceof PDFArray ? object.asArray() : []) rest.push(part);
         }
         return all.filter(([reference]) => used.has(reference));

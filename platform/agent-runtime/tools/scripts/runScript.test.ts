@@ -793,6 +793,9 @@ test("a page that a script moves in a PDF isn't lost, and one that it takes out 
   const pages = ["Ann", "Ben", "Kim"].map((name) => {
     const page = document.addPage();
     page.drawText(name);
+    const entry = document.getForm().createTextField(`pay.of${name}`);
+    entry.setText(`${name}1`);
+    entry.addToPage(page);
     return page;
   });
   const link = { Type: "Annot", Subtype: "Link", Rect: [0, 0, 9, 9], Dest: [pages[1]?.ref ?? null, "Fit"] };
@@ -813,6 +816,9 @@ test("a page that a script moves in a PDF isn't lost, and one that it takes out 
         part instanceof PDFRawStream ? strFromU8(decodePDFRawStream(part).decode(), true) : String(part),
       );
     const stored = parts.join("\n").match(/(?<=<)(?:416E6E|42656E|4B696D)/g);
+    const entered = parts.join("\n").match(/(?<=\/V <FEFF00)\w\w/g);
+    const initials = expected.map((word) => Buffer.from(word.slice(0, 1)).toString("hex"));
+    expect(new Set(entered)).toEqual(new Set(initials.map((initial) => initial.toUpperCase())));
     expect(new Set(stored)).toEqual(
       new Set(expected.map((word) => Buffer.from(word).toString("hex").toUpperCase())),
     );
