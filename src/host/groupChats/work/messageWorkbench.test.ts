@@ -763,21 +763,23 @@ test("what its sender writes to an agent that asks is the answer, and whatever e
   await say("Tuesday", colleague);
   expect((await colleague.prompts.next()).text).toContain("Tuesday");
   await say("Monday");
+  await say("At ten");
   const answer = await ada.prompts.next();
   expect(answer.text).toContain("Monday");
   answer.agent.emit({ kind: "agent-message", messageId: "m1", text: "It is planned" });
   answer.end();
-  for (const text of ["Then thank everybody", "Count them"]) {
+  for (const text of ["Then thank everybody", "Count them", "At ten"]) {
     const next = await ada.prompts.next();
     expect(next.text).toContain(text);
     next.agent.emit({ kind: "agent-message", messageId: text, text: "Done" });
     next.end();
   }
-  await vi.waitFor(async () => expect(await answers()).toEqual([["It is planned"], ["Done"], ["Done"]]));
+  const given = ["It is planned", "Done", "Done", "Done"].map((text) => [text]);
+  await vi.waitFor(async () => expect(await answers()).toEqual(given));
   const states = (await list(ada))
     .filter(({ actorId }) => actorId === scope.actorId)
     .map(({ state }) => state);
-  expect(states.toSorted()).toEqual(["completed", "completed", "completed", "continued"]);
+  expect(states.toSorted()).toEqual([...given.map(() => "completed"), "continued"]);
   await delivered();
 });
 

@@ -113,13 +113,14 @@ export class RoomStarts {
       await written;
       const { directory, bookmark, fromSequence } = asking;
       const binding = newBinding(job, { directory, bookmark, fromSequence });
+      // The next message would else read another copy from the journal, which is then reported as failed.
+      bindings.set(sourceMessageId, binding);
       const { attach, ...request } = await this.#instruct(job, binding);
       const attachmentIds = await attach(directoryOf(asking));
       if (!queued.has(sourceMessageId)) return true;
       const equipment = { ...this.equipmentOf(binding), routedTargets: teamOf(asking) };
       await answerTurn(this.#setup.host, asking, { ...request, attachmentIds }, equipment);
       binding.ended = { state: "continued", throughSequence: fromSequence };
-      bindings.set(sourceMessageId, binding);
       queued.delete(sourceMessageId);
       await this.#journal.save(binding);
       await this.#setup.files.remove("queued", bindingDigest(placeOf(job)));
