@@ -685,5 +685,16 @@ test("in a conversation of the workbench, a recorded run knows what the stopped 
   const next = await ask("Go on");
   expect(next.prompt).toMatch(/^Go on\n\n[^]*order_tents {}/m);
   queue.cancel(next.attemptId, "Enough");
-  expect((await ask("Go on", "c2")).prompt).not.toContain("order_tents");
+  const answer = { outcome: { type: "SUCCEEDED", response: "Twelve." } } as const;
+  await report(await ask("How many?"), 1, answer);
+  const later = await ask("Go on");
+  expect(later.prompt).toContain("order_tents");
+  await report(later, 1, answer);
+  // Not for good.
+  for (let count = 0; count < 8; count += 1) await report(await ask("And now?"), 1, answer);
+  for (const place of ["c1", "c2"]) {
+    const { prompt, attemptId } = await ask("Go on", place);
+    expect(prompt).not.toContain("order_tents");
+    queue.cancel(attemptId, "Enough");
+  }
 });

@@ -7,6 +7,9 @@ import type { WorkPlace } from "./services.ts";
 import { selectExecutions } from "./store.ts";
 
 const MAX_CUT_OFF = 3;
+/** Of the latest runs. Whoever goes on with what was cut off before those says with what. */
+const MAX_RUNS_AGO = 10;
+const CUT_OFF_STATES = ["FAILED", "CANCELLED", "EXPIRED"];
 
 /** People read this beside the run, and answer it in a comment. */
 export function blockedIn(plane: ControlPlane, reader: WorkspaceCaller, workItemId: string): string[] {
@@ -33,12 +36,12 @@ export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: Wo
     "workItemId" in place
       ? fragment`work_item_id = ${place.workItemId} AND record ->> 'visibility' = 'WORKSPACE'`
       : fragment`source_id = ${place.conversationId} AND record ->> 'workerId' = ${place.workerId}`;
-  const cutOff = selectExecutions(
+  const latest = selectExecutions(
     plane,
-    fragment`${there} AND record ->> 'state' IN ('FAILED', 'CANCELLED', 'EXPIRED')
-      AND record ->> 'requesterId' = ${reader.actorId} AND control ->> 'isTakenBack' IS NULL
-      ORDER BY position DESC LIMIT ${MAX_CUT_OFF}`,
+    fragment`${there} AND record ->> 'requesterId' = ${reader.actorId} AND control ->> 'isTakenBack' IS NULL
+      ORDER BY position DESC LIMIT ${MAX_RUNS_AGO}`,
   );
+  const cutOff = latest.filter(({ record }) => CUT_OFF_STATES.includes(record.state)).slice(0, MAX_CUT_OFF);
   const told = cutOff.toReversed().flatMap(({ record: { id, workerName, finishedAt = "" } }) => {
     const steps = stepsTaken(plane, id);
     return steps.length > 0 ? earlierLine(workerName, steps.join("\n"), { at: timeOf(finishedAt) }) : [];
