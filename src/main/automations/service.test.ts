@@ -282,6 +282,30 @@ test("runs that share a conversation are turns in it, each once", async () => {
   expect(start.mock.calls.map(([request]) => request.delivery)).toEqual([undefined, "queue"]);
 });
 
+test("a run that waited behind its user's turn is cancelled with that, and the next one isn't held up", async () => {
+  const { create, execute, service, workspaceId, sessions, start, end } = await setUp();
+  const id = await create({ reuseConversation: true });
+  const trigger = (payload: string) => execute({ type: "TRIGGER", automationId: id, payload });
+  const statuses = async () => (await service.loadDetail(workspaceId, id)).runs.map(({ status }) => status);
+  await trigger("one");
+  await end();
+  const [session] = sessions.values();
+  const change = (fields: object) =>
+    sessions.set(session?.id ?? "", { ...session, ...fields } as unknown as StoredWorkbenchSession);
+  start.mockImplementationOnce(async () => {
+    change({ state: "completed", updatedAt: 10, queuedMessages: [{ id: "queued" }] });
+    return { id: session?.id ?? "", title: "Report" };
+  });
+  await trigger("two");
+  await service.recoverWorkspaceConversations(workspaceId);
+  expect(await statuses()).toEqual(["RUNNING", "COMPLETED"]);
+  change({ state: "cancelled", updatedAt: 11 });
+  await service.recoverWorkspaceConversations(workspaceId);
+  expect(await statuses()).toEqual(["CANCELLED", "COMPLETED"]);
+  await trigger("three");
+  expect((await statuses())[0]).toBe("RUNNING");
+});
+
 test("of two desktops that know the folder, one opens the conversation, and only once", async () => {
   const one = await setUp();
   const other = await setUp(one);

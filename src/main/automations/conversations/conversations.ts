@@ -174,6 +174,7 @@ export class AutomationConversations {
       });
       if (!opened) return undefined;
       if (opened.created) {
+        if (existing) this.#endedTurns.noteSent(run);
         const readState = bindWorkbenchAccess(
           async () => (await runtime.workbench.getSession(opened.sessionId)).state,
         );
