@@ -39,7 +39,7 @@ export function directWork(
   const cutOff = plane.service(executionQueue).cutOffIn(caller, { conversationId, workerId });
   const seam = prompt.includes(DELEGATION_BACKGROUND_MARKER) ? "\n\n" : DELEGATION_BACKGROUND_MARKER;
   const background = [
-    "What you had done here for earlier orders, before you were stopped or failed:",
+    "What you had done here before you were stopped or failed. If the task goes on with that, don't do it again; if it is a new one, do all of it:",
     ...cutOff,
   ].join("\n");
   return {
