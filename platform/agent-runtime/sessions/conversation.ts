@@ -68,9 +68,12 @@ interface Course {
   readonly stopped: Set<number>;
 }
 
-/** Behind the date. Of files and documents an agent hears when they change, but not of what others' systems hold. */
+/**
+ * Behind the date. Of files an agent hears when they change, but not of what others' systems hold, and of documents only
+ * when they were among the last that it has looked up.
+ */
 const ON_ANOTHER_DAY =
-  "What connectors and web pages showed you before today may have changed: look there again before you act on it.";
+  "What connectors, web pages and knowledge libraries showed you before today may have changed: look there again before you act on it.";
 
 /** Stands before the list of a message's files, at its end. */
 export const ATTACHED = "\n\nAttached files:\n";
