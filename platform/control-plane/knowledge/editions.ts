@@ -5,7 +5,9 @@ import { fragment } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
 import { ANY, type DocumentFilter } from "./documentList.ts";
+import { foldersOf, folderPath } from "./folders.ts";
 import { documents, type StoredDocument } from "./store.ts";
+import { remembered } from "./views.ts";
 
 /** The documents with these, and files that were added again since, under their names and to their folders. */
 export function besides(given: readonly Pick<StoredDocument, "libraryId" | "folderId" | "fileName">[]) {
@@ -42,7 +44,7 @@ export async function readEditions(
   filter: DocumentFilter,
 ): Promise<ReadonlyMap<string, string>> {
   const rows = await plane.service(databaseReader).all(
-    fragment`SELECT id, ${field("title")} AS title, (
+    fragment`SELECT id, ${field("title")} AS title, ${field("libraryId")} AS library, ${field("folderId")} AS folder, (
         SELECT created_at FROM knowledge_revisions AS revisions
         WHERE revisions.workspace_id = ${reader.workspaceId} AND revisions.document_id = knowledge_documents.id
           AND revisions.revision = ifnull(${field("publishedRevision")}, ${field("revision")})) AS stored_at
@@ -51,11 +53,16 @@ export async function readEditions(
       WHERE (${readableDocuments(plane, reader)}) AND (${filter})
       ORDER BY stored_at, position`,
   );
+  // Others' own folders aren't among them.
+  const foldersIn = remembered(
+    (libraryId) => new Map(foldersOf(plane, reader, libraryId).map((folder) => [folder.id, folder])),
+  );
   return editionsOf(
     rows.map((row) => ({
       id: row["id"] as string,
       title: row["title"] as string,
       storedAt: row["stored_at"] as string,
+      folder: folderPath(foldersIn(row["library"] as string), row["folder"] as string | null).join("/"),
     })),
   );
 }

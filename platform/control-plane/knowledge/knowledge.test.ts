@@ -298,15 +298,47 @@ test("agents hear which document of a title is the latest, also where a search f
   expect(read.items[0]?.edition).toContain(", the latest of 2");
 });
 
+test("agents hear in which folders documents with one title lie, as each may be another customer's", async () => {
+  const { owner, addLibrary, ready } = await start();
+  const { id: libraryId } = await addLibrary("Customers");
+  for (const name of ["Miller", "Cole"]) {
+    const change = { action: "create", name, parentId: null } as const;
+    const { items } = await owner.api.changeKnowledgeLibraryFolders(libraryId, change);
+    const folderId = items.find((folder) => folder.name === name)?.id ?? "";
+    const text = `Tents cost ${name.length} euros.`;
+    const document = { libraryId, folderId, title: "Prices", text, format: "md" } as const;
+    await ready(owner, (await owner.api.createKnowledgeDocument(document)).id);
+  }
+  const request = { query: "tents", page: 1, pageSize: 5, locale: "en-US" } as const;
+  const { items } = await owner.api.retrieveKnowledgeEvidence("", request);
+  expect(items.map(({ content, edition }) => [content, edition])).toEqual([
+    ["Tents cost 4 euros.", expect.stringMatching(/^in the folder Cole, .*, the latest of 2 .* different/)],
+    ["Tents cost 6 euros.", expect.stringMatching(/^in the folder Miller, .*, not the latest of 2/)],
+  ]);
+});
+
 test("of reports that say the same, people and agents find the newest first", async () => {
-  const { owner, add, ready } = await start();
-  for (const count of [101, 102, 103])
-    await ready(owner, await add(owner, PERSONAL_LIBRARY, "Stock.md", `There are ${count} tents in stock.`));
+  const { owner, add, ready, wait } = await start();
+  const ids: string[] = [];
+  for (const count of [101, 102, 103]) {
+    wait(1000);
+    ids.push(await add(owner, PERSONAL_LIBRARY, "Stock.md", `There are ${count} tents in stock.`));
+    await ready(owner, ids.at(-1) ?? "");
+  }
   const request = { query: "tents in stock", page: 1, pageSize: 1 } as const;
-  const evidence = await owner.api.retrieveKnowledgeEvidence("", { ...request, locale: "en-US" });
-  expect(evidence.items[0]?.content).toContain("103");
+  const firstPassage = async () =>
+    (await owner.api.retrieveKnowledgeEvidence("", { ...request, locale: "en-US" })).items[0]?.content;
+  expect(await firstPassage()).toContain("103");
   const { items } = await owner.api.searchKnowledge({ query: request.query });
   expect(JSON.stringify(items[0]?.excerpt)).toContain("103");
+
+  wait(1000);
+  const [oldest = ""] = ids;
+  const { rowVersion } = await owner.api.getKnowledgeText(oldest, undefined);
+  const text = "There are 104 tents in stock, and nobody has counted the poles, ropes and pegs.";
+  await owner.api.saveKnowledgeText(oldest, { rowVersion, text });
+  await ready(owner, oldest);
+  expect(await firstPassage()).toContain("104");
 });
 
 test("agents hear that a list goes on behind the passage that answers them", async () => {

@@ -261,7 +261,10 @@ async function rankPassages(plane: ControlPlane, terms: readonly string[], condi
         LEFT JOIN found ON found.passage = passages.position
         WHERE passages.position NOT IN (SELECT passage FROM best)
         ORDER BY 2, ordinal LIMIT ${MAX_EVIDENCE})
-      SELECT passages.*, data
+      SELECT passages.*, data, (
+        SELECT created_at FROM knowledge_revisions AS revisions
+        WHERE revisions.workspace_id = passages.workspace_id AND revisions.document_id = passages.document_id
+          AND revisions.revision = passages.revision) AS stored_at
       FROM (SELECT 0 AS place, * FROM best UNION ALL SELECT 1, * FROM inside) AS hits
       CROSS JOIN knowledge_passages AS passages ON passages.position = hits.passage
       CROSS JOIN knowledge_documents AS documents
@@ -284,7 +287,10 @@ async function rankPassages(plane: ControlPlane, terms: readonly string[], condi
       return document && passage ? { row, document, passage, score } : [];
     })
     .toSorted((one, other) => other.score - one.score);
-  const ranked = newestFirst(hits, ({ document: { title, createdAt: storedAt } }) => ({ title, storedAt }));
+  const ranked = newestFirst(hits, ({ document: { title }, row }) => ({
+    title,
+    storedAt: row["stored_at"] as string,
+  }));
   return ranked.slice(0, MAX_EVIDENCE);
 }
 

@@ -21,7 +21,7 @@ export const actorOf = (plane: ControlPlane, { workspaceId }: Reader, id: string
 });
 
 /** Remembers what a lookup found, for the rows of one list. */
-function remembered<Value>(find: (id: string) => Value): (id: string) => Value {
+export function remembered<Value>(find: (id: string) => Value): (id: string) => Value {
   const found = new Map<string, Value>();
   return (id) => {
     const value = found.has(id) ? (found.get(id) as Value) : find(id);

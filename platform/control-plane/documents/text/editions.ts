@@ -2,23 +2,28 @@ interface StoredDocument {
   readonly id: string;
   readonly title: string;
   readonly storedAt: string;
+  /** Its path, or "" for none. */
+  readonly folder?: string;
 }
 
 /**
  * A changed file can often be added only as another document, so last year's price list stands beside this year's. Says of
- * those that share a title which they are, by their ids. The oldest come first.
+ * those that share a title which they are, by their ids. The oldest come first. Where each customer or country has a folder
+ * with its own price list, the latest is only another one: there the folders are named.
  */
 export function editionsOf(documents: readonly StoredDocument[]): ReadonlyMap<string, string> {
   const namesakes = [...Map.groupBy(documents, ({ title }) => title).values()];
   return new Map(
-    namesakes.flatMap((same) =>
-      same.length === 1
-        ? []
-        : same.map(({ id, storedAt }, index) => {
-            const place = index === same.length - 1 ? "the latest" : "not the latest";
-            return [id, `stored on ${storedAt.slice(0, 10)}, ${place} of ${same.length} with this title`];
-          }),
-    ),
+    namesakes.flatMap((same) => {
+      if (same.length === 1) return [];
+      const isApart = new Set(same.map(({ folder }) => folder)).size > 1;
+      return same.map(({ id, storedAt, folder }, index) => {
+        const place = index === same.length - 1 ? "the latest" : "not the latest";
+        const edition = `stored on ${storedAt.slice(0, 10)}, ${place} of ${same.length} with this title`;
+        const within = folder ? `in the folder ${folder}` : "in no folder";
+        return [id, isApart ? `${within}, ${edition} in different folders` : edition];
+      });
+    }),
   );
 }
 
@@ -28,7 +33,7 @@ export function editionsOf(documents: readonly StoredDocument[]): ReadonlyMap<st
  */
 export function newestFirst<Hit extends { readonly score: number }>(
   hits: readonly Hit[],
-  documentOf: (hit: Hit) => Omit<StoredDocument, "id">,
+  documentOf: (hit: Hit) => Pick<StoredDocument, "title" | "storedAt">,
 ): Hit[] {
   const keyOf = (hit: Hit) => `${hit.score} ${documentOf(hit).title}`;
   const alike = Map.groupBy(hits, keyOf);
