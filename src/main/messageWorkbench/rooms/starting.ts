@@ -121,9 +121,13 @@ export class RoomStarts {
       const equipment = { ...this.equipmentOf(binding), routedTargets: teamOf(asking) };
       await answerTurn(this.#setup.host, asking, { ...request, attachmentIds }, equipment);
       binding.ended = { state: "continued", throughSequence: fromSequence };
-      queued.delete(sourceMessageId);
-      await this.#journal.save(binding);
-      await this.#setup.files.remove("queued", bindingDigest(placeOf(job)));
+      try {
+        await this.#journal.save(binding);
+        await this.#setup.files.remove("queued", bindingDigest(placeOf(job)));
+      } finally {
+        // Not before: the next message takes up what is in the journal and not in the queue.
+        queued.delete(sourceMessageId);
+      }
       for (const each of [binding, asking]) this.#publisher.schedule(each);
       return true;
     } catch (failure) {
@@ -473,6 +477,7 @@ const newBinding = (
 /** Whether a message that was left in the queue stands in the conversation already. */
 const hasBegun = (binding: MessageExecutionBinding, session: StoredWorkbenchSession | undefined): boolean =>
   !isActiveBinding(binding) ||
+  binding.ended !== undefined ||
   binding.failure !== undefined ||
   (session !== undefined && turnHistory(session.history, binding).length > 0);
 
