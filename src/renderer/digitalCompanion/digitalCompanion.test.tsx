@@ -11,6 +11,11 @@ import { DigitalCompanionChatSurface } from "./chat/DigitalCompanionChatSurface.
 import { CompanionSettingsSection } from "./CompanionSettingsSection.tsx";
 import { DigitalCompanionPetSurface } from "./DigitalCompanionPetSurface.tsx";
 
+// This DOM has no locks. What they do for several windows shows only there.
+Object.defineProperty(navigator, "locks", {
+  value: { request: async () => undefined, query: async () => ({ held: [] }) },
+});
+
 const fact = {
   id: "fact-1",
   content: "I write weekly reports as tables",

@@ -12,7 +12,7 @@ import { use, useCallback, useEffect, useEffectEvent, useMemo, useState } from "
 import type { CompanionConversationSummary } from "../../../shared/digitalCompanion/types.ts";
 import { currentWorkspace } from "../../../shared/identity/authState.ts";
 import { AccountContext, useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
-import { watchCompanionConversation } from "../../inbox/notices/companionConversation.ts";
+import { watchOpenChat } from "../../inbox/notices/companionConversation.ts";
 import { OrchestrationsProvider } from "../../orchestrations/OrchestrationsProvider.tsx";
 import { NavigationContext } from "../../shell/context.ts";
 import type { TabNavigation } from "../../tabs/navigation.ts";
@@ -38,10 +38,14 @@ function useChatNotices(): void {
   useEffect(() => {
     const controller = new AbortController();
     const { signal } = controller;
-    watchCompanionConversation(
-      { bridge, actorId, workspaceId, startedAt: Date.now(), signal, current: () => current() },
-      () => bridge.digitalCompanion.conversation(workspaceId),
-    );
+    watchOpenChat({
+      bridge,
+      actorId,
+      workspaceId,
+      startedAt: Date.now(),
+      signal,
+      current: () => current(),
+    });
     return () => controller.abort();
   }, [bridge, actorId, workspaceId]);
 }

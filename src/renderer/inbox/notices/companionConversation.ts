@@ -74,3 +74,21 @@ export function watchCompanionConversation(
   });
   signal.addEventListener("abort", unsubscribe);
 }
+
+const CHAT_LOCK = "companion-chat";
+
+/** For the chat window, which tells of its conversation itself while it is open: only there is known what its user sees. */
+export function watchOpenChat(context: NoticeContext): void {
+  const { bridge, workspaceId, signal } = context;
+  const closed = new Promise((resolve) => signal.addEventListener("abort", resolve));
+  navigator.locks.request(CHAT_LOCK, () => closed).catch(ignore);
+  watchCompanionConversation(context, () => bridge.digitalCompanion.conversation(workspaceId));
+}
+
+/** For the main window: who closes the chat while the companion works still waits for it. */
+export const watchClosedChat = (context: NoticeContext): void =>
+  watchCompanionConversation(context, async () => {
+    const { held = [] } = await navigator.locks.query();
+    const isOpen = held.some(({ name }) => name === CHAT_LOCK);
+    return isOpen ? { history: [] } : context.bridge.digitalCompanion.conversation(context.workspaceId);
+  });

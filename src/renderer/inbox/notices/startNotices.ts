@@ -12,7 +12,7 @@ import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscr
 import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import { watchCompanion } from "./companion.ts";
-import { watchCompanionConversation } from "./companionConversation.ts";
+import { watchClosedChat, watchCompanionConversation } from "./companionConversation.ts";
 import type { NoticeContext } from "./context.ts";
 import type { GroupChatView } from "../workMessages.ts";
 import { createRoomRunNotices } from "./roomRuns.ts";
@@ -74,6 +74,7 @@ export function startNotices(context: NoticeContext, listener: UnreadListener): 
   watchWorkbench(context);
   watchCompanion(context);
   watchCompanionConversation(context, () => context.bridge.digitalCompanion.conversationPage(workspaceId));
+  watchClosedChat(context);
   let isOnline = false;
   const unsubscribe = subscribeDesktopWorkspace({
     workspaceId,
