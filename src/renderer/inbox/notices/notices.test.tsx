@@ -460,23 +460,28 @@ test("inbox news is announced once, and a reported read wins over a load under w
   change("5", "5", "ASSIGNMENT");
   await unread.refresh();
   await expectShown("title", ["news", "1", "2", "3", "5"]);
-  change("2 is done", "2");
+  // Its news stands first. What somebody had asked there before isn't lost behind it.
+  change("2 is blocked", "2");
+  change("2 is at work", "2");
+  change("Which price?", "2");
+  items.push({ ...(items.pop() as InboxNotification), body: "In euros" });
   await unread.refresh();
-  await expectShown("title", ["news", "1", "2", "3", "5", "2 is done"]);
+  const ofTasks = ["news", "1", "2", "3", "5", "2 is blocked", "Which price?"];
+  await expectShown("title", ofTasks);
   // Somebody has submitted a folder of documents.
   for (const id of ["a", "b", "c", "d", "e"]) change(id, id, "ASSIGNMENT", "KNOWLEDGE_DOCUMENT");
   await unread.refresh();
-  await expectShown("title", ["news", "1", "2", "3", "5", "2 is done", "a", "b", "c"]);
+  await expectShown("title", [...ofTasks, "a", "b", "c"]);
   // An automation has worked all night.
   for (const title of ["At six", "At five"]) change(title, "report", "SUBSCRIPTION", "AUTOMATION");
   await unread.refresh();
-  await expectShown("title", ["news", "1", "2", "3", "5", "2 is done", "a", "b", "c", "At six"]);
+  await expectShown("title", [...ofTasks, "a", "b", "c", "At six"]);
 
   const report = (detail: object) => void dispatchEvent(new CustomEvent(NOTIFICATION_READ_EVENT, { detail }));
   report({ workspaceId: "another", unreadCount: 9 });
   duringLoad = () => report({ workspaceId, unreadCount: 0 });
   await unread.refresh();
-  expect(counts).toEqual([1, 3, 3, 8, 9, 14, 16, 0]);
+  expect(counts).toEqual([1, 3, 3, 8, 11, 16, 18, 0]);
 });
 
 test("a due reminder stands in the window, unless the system has just shown it", async () => {

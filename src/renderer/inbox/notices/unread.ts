@@ -71,12 +71,14 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
     if (!preferences) return;
     const subjects = new Set<string>();
     for (const item of items) {
-      const { kind, targetId } = item;
+      const { kind, targetId, body } = item;
       if (!isToldOutside(item, preferences, document.hasFocus()) || isOfBurst(item)) continue;
-      // After a sleep, all that an automation has brought comes at once, the newest first.
+      // After a sleep, all that an automation has brought comes at once, the newest first. A task's new status, which has
+      // no text, hides nothing that somebody has said there.
       if (kind === "SUBSCRIPTION" && targetId !== undefined) {
-        if (subjects.has(targetId)) continue;
-        subjects.add(targetId);
+        const subject = `${targetId} ${body !== ""}`;
+        if (subjects.has(subject)) continue;
+        subjects.add(subject);
       }
       // An item is offered only once, so one that the host refuses must not take the others with it.
       await showInboxNotice(context, item).then(
