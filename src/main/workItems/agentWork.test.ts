@@ -158,7 +158,7 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
 });
 
 test("“Stop!” in a comment ends what its author has asked, and whatever else it says is answered", async () => {
-  const { owner, workspaceId, agent, runs, comment, join } = await setUp();
+  const { owner, workspaceId, agent, runs, comment, join, createForSquad, start } = await setUp();
   const { id } = owner.create("Letters", { assignees: [agent] });
   const states = () => runs(id).map(({ state }) => state);
   await comment(id, "Write to Zhao");
@@ -174,6 +174,29 @@ test("“Stop!” in a comment ends what its author has asked, and whatever else
   await comment(id, "Write to Meier");
   await comment(id, "Stop! That's the wrong one.");
   expect(states()).toEqual(["QUEUED", "CANCELLED", "CANCELLED"]);
+
+  // Nobody takes over from whom it stops.
+  const { assignees } = await createForSquad("SEQUENTIAL");
+  const squad = mentionToken({ id: assignees[0]?.id ?? "", name: "Crew", type: "SQUAD" });
+  for (const text of [`${squad} Stop!`, "Stop!"]) {
+    const report = owner.create("Report", { assignees });
+    start(report);
+    await comment(report.id, text);
+    expect(runs(report.id).map(({ state }) => state)).toEqual(["CANCELLED", "CANCELLED"]);
+  }
+
+  // Who was asked by name needs no name to be stopped, but isn't meant in talks about something else.
+  const { id: taskId } = owner.create("Fair");
+  await comment(taskId, `${mentionToken(agent)} Invite everybody`);
+  await comment(taskId, "The hall is too small");
+  const reply = async (to: string) => {
+    const { comments } = await owner.items.loadCollaboration(workspaceId, taskId);
+    const found = comments.items.find((each) => each.comment.blocks[0]?.text.endsWith(to));
+    await comment(taskId, "Stop!", { command: "reply", commentId: found?.comment.id });
+    return runs(taskId).map(({ state }) => state);
+  };
+  expect(await reply("too small")).toEqual(["QUEUED"]);
+  expect(await reply("everybody")).toEqual(["CANCELLED"]);
 });
 
 test("what agents have brought or couldn't finish needs whoever asked for it until somebody decides, also once it was opened", async () => {

@@ -174,26 +174,34 @@ export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trig
 }
 
 /**
- * "Stop!" ends what its author has asked of these agents there, unless it answers a question. Returns those who are still
- * to answer the comment.
+ * "Stop!" ends what its author has asked of these agents there, unless it answers a question. Where it names nobody and they
+ * are at nothing, it means those who were asked by name, below a comment only the ones asked there. Returns those who are
+ * still to answer the comment.
  */
 export function stopFor(
   plane: ControlPlane,
   { actorId }: WorkspaceCaller,
   item: WorkItem,
-  { id, blocks, mentions }: StoredComment,
+  comment: StoredComment,
   workers: readonly AddressedWorker[],
 ): readonly AddressedWorker[] {
+  const { id, blocks, mentions, threadRootId } = comment;
   const said = { text: commentRequest(blocks), files: commentFiles(plane, id) };
   // Where nobody is named, "Never mind" and "不用了" may be for colleagues.
   if (!endsWork(said) || (mentions.length === 0 && !stopsAll(said.text))) return workers;
-  const stopped = workers.filter(({ id: workerId, asksIn }) => {
-    const atWork = asksIn === undefined ? unfinishedExecutions(plane, item, workerId) : [];
-    const own = atWork.filter(({ requesterId }) => requesterId === actorId);
-    for (const run of own) plane.service(executionQueue).cancel(run.id, "USER_CANCELLED", actorId);
-    return own.length > 0;
-  });
-  return stopsFirst(said, []) ? workers : workers.filter((worker) => !stopped.includes(worker));
+  const own = unfinishedExecutions(plane, item).filter(({ requesterId }) => requesterId === actorId);
+  const answering = workers.filter(({ asksIn }) => asksIn !== undefined);
+  let meant = own.filter(({ workerId }) =>
+    workers.some((worker) => worker.id === workerId && !answering.includes(worker)),
+  );
+  if (meant.length === 0 && mentions.length === 0 && answering.length === 0)
+    meant = own.filter((run) =>
+      threadRootId === id
+        ? ["WORK_ITEM_COMMENT", "WORK_DELEGATION"].includes(run.source.type)
+        : isAskedNear(plane, comment, run),
+    );
+  for (const run of meant) plane.service(executionQueue).cancel(run.id, "USER_CANCELLED", actorId);
+  return meant.length === 0 || stopsFirst(said, []) ? workers : answering;
 }
 
 const UNANSWERED = "Asked of you before that, and not answered yet:";
