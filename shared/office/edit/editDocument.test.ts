@@ -304,8 +304,8 @@ test("what lies around new rows moves with its cells", async () => {
       A2: 2 (=A1+1)
       A3: 7
       A4: 8
-      A5: 3 (=A2+1)
-      A6: 4 (=A5+1)
+      A5: 9 (=A4+1)
+      A6: 10 (=A5+1)
       Comment on A6: Why?
     `),
   );

@@ -1,7 +1,9 @@
 import {
   countsOn,
   filledFormula,
+  isFixed,
   isOfItsRow,
+  listFormula,
   movedRow,
   withMovedLocks,
   withMovedRows,
@@ -9,6 +11,7 @@ import {
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import {
   cellReference,
+  columnName,
   parseCellReference,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
@@ -156,28 +159,43 @@ function fillFormulas(before: SheetRows, rows: SheetRows, change: RowChange): Ce
   const next = first - Math.min(count, 0);
   const near = [after, first, first + 1, next];
   const filled: CellPosition[] = [];
+  const write = (row: number, column: number, formula: string) => {
+    const style = rows.cell(row, column)?.attributes.get("s");
+    const start = `<${rows.prefix}c r="${cellReference({ row, column })}"${style ? ` s="${style}"` : ""}>`;
+    const content = `<${rows.prefix}f>${escapeHtml(formula)}</${rows.prefix}f>`;
+    rows.setCell(row, column, `${start}${content}</${rows.prefix}c>`);
+    filled.push({ row, column });
+  };
   for (const column of new Set(near.flatMap((row) => before.cells(row).map((cell) => cell.column)))) {
+    const formulaAt = (row: number) => formulaIn(before.cell(row, column));
     const ownAt = (row: number) => {
-      const formula = formulaIn(before.cell(row, column));
-      return isOfItsRow(formula, row) ? formula : "";
+      const formula = listFormula(formulaAt, row);
+      // An opening balance is the closing one of the row beside it. A list of links to other rows isn't one of balances.
+      const isOwn = [row, row - 1, row + 1].some((each) => isOfItsRow(formula, each));
+      return isOwn || (formula.includes("$") && isFixed(formula)) ? formula : "";
     };
-    const goesOn = ownAt(next) !== "";
+    // Two sums below a list, of which one repeats the other, are no more of its rows.
+    const [over, under] = [ownAt(after), ownAt(next)];
+    const isAlike = filledFormula(over, { row: after, column }, { row: next, column }) === under;
+    const goesOn = under !== "" && (over === "" || isOfItsRow(under, next) || isAlike);
     const isBalance = near.some((row) => countsOn(ownAt(row), sheet, row));
     // The latest entry of a balance may stand first, and count on from the one below.
     for (let row = goesOn && isBalance && ownAt(after) ? after : first; row <= last; row += 1) {
       if (row < last ? !goesOn && ownAt(after) === "" : !goesOn || !isBalance) continue;
       if (count < 0 && !formulaIn(rows.cell(row, column)).includes("#REF!")) continue;
       const above = { row: row - 1, column };
-      const own = goesOn ? ownAt(row) : "";
+      const isFirst = count < 0 && ownAt(after) === "";
+      const own = isFirst ? formulaAt(row) : goesOn ? ownAt(row) : "";
+      if (isFirst && own === "") continue;
       const formula = own
         ? withMovedLocks(own, sheet, change)
         : filledFormula(formulaIn(rows.cell(above.row, column)), above, { row, column });
-      const style = rows.cell(row, column)?.attributes.get("s");
-      const start = `<${rows.prefix}c r="${cellReference({ row, column })}"${style ? ` s="${style}"` : ""}>`;
-      const content = `<${rows.prefix}f>${escapeHtml(formula)}</${rows.prefix}f>`;
-      rows.setCell(row, column, `${start}${content}</${rows.prefix}c>`);
-      filled.push({ row, column });
+      write(row, column, formula);
     }
+    // What a list ends with is often repeated below it, as by the next month's opening balance.
+    const letters = columnName(column);
+    if (over !== "" && !goesOn && formulaAt(next) === `${letters}${next - 1}`)
+      write(last, column, `${letters}${last - 1}`);
   }
   return filled;
 }

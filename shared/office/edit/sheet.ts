@@ -1,4 +1,8 @@
-import { cellReference, parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import {
+  cellReference,
+  parseCellReference,
+  type CellPosition,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { filledFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { attributesOf, decodeXmlEntities, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
@@ -68,6 +72,8 @@ export class SheetRows {
   readonly #after: string;
   #rows: SheetRow[] = [];
   #columns: readonly ReadonlyMap<string, string>[] | undefined;
+  /** The corners of what it has got. */
+  #written: readonly [CellPosition, CellPosition] | undefined;
 
   constructor(source: string) {
     const xml = withOwnFormulas(source);
@@ -87,7 +93,23 @@ export class SheetRows {
 
   toString(): string {
     const rows = this.#rows.map(({ open, content }) => `${open}>${content}</${this.prefix}row>`);
-    return `${this.#before}<${this.prefix}sheetData>${rows.join("")}${this.#after}`;
+    return `${this.#grown(this.#before)}<${this.prefix}sheetData>${rows.join("")}${this.#after}`;
+  }
+
+  /** Many programs, and the libraries of scripts, read no further than where a sheet says that it ends. */
+  #grown(before: string): string {
+    const written = this.#written;
+    if (!written) return before;
+    return before.replace(/(<(?:\w+:)?dimension\s[^<>]*?ref=")([^"]+)/, (_, start: string, range: string) => {
+      const [first, last = first] = range.split(":").map(parseCellReference);
+      const all = [...written, ...(first && last ? [first, last] : [])];
+      const corner = (choose: (...all: number[]) => number) =>
+        cellReference({
+          row: choose(...all.map(({ row }) => row)),
+          column: choose(...all.map(({ column }) => column)),
+        });
+      return `${start}${corner(Math.min)}:${corner(Math.max)}`;
+    });
   }
 
   /** Where a row stands, or would. */
@@ -144,6 +166,7 @@ export class SheetRows {
 
   /** By their columns. */
   setCells(number: number, changed: ReadonlyMap<number, string>): void {
+    if (changed.size === 0) return;
     const cells = new Map([
       ...this.cells(number).map((cell) => [cell.column, cell.xml] as const),
       ...changed,
@@ -151,6 +174,14 @@ export class SheetRows {
     const texts = Array.from(cells)
       .toSorted(([one], [other]) => one - other)
       .map(([, xml]) => xml);
+    const [first, last] = this.#written ?? [
+      { row: number, column: Infinity },
+      { row: number, column: 0 },
+    ];
+    this.#written = [
+      { row: Math.min(first.row, number), column: Math.min(first.column, ...changed.keys()) },
+      { row: Math.max(last.row, number), column: Math.max(last.column, ...changed.keys()) },
+    ];
     const row = this.#row(number) ?? this.#addRow(number, `<${this.prefix}row r="${number}"`);
     row.content = texts.join("");
     // It only helps to read the file faster, and may no longer hold.

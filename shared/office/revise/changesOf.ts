@@ -256,6 +256,11 @@ const isBelowList = (rows: Rows, row: number): boolean =>
         formula && listFormula((at) => rows[at]?.get(column)?.formula ?? "", row) === "",
     );
 
+/** Whether it's one of those that are counted, unlike what heads a group of them. */
+const isEntry = (rows: Rows, row: number): boolean =>
+  rows[row]?.values().some(({ value, formula }) => typeof value === "number" && formula === undefined) ===
+  true;
+
 /**
  * The rows that come and go, as people would add or delete them. What stands beside a list until `besideEnd` stays where it
  * is.
@@ -279,9 +284,11 @@ function rowChangesOf(
   const added = grouped(Array.from(now.keys()).filter((row) => row < length && of[row] === undefined));
   const known = of.filter((from) => from !== undefined);
   const isInOrder = known.every((from, at) => at === 0 || from > (known[at - 1] ?? 0));
+  const isStart = (above: number | undefined) =>
+    above === headingRow || (above !== undefined && !isEntry(old, above) && isEntry(old, above + 1));
   const exact = [
     ...deleted.toReversed().map(([row, count]) => ({ after: row - 1, count: -count })),
-    ...added.map(([row, count]) => ({ after: row - 1, count, isStart: of[row - 1] === headingRow })),
+    ...added.map(([row, count]) => ({ after: row - 1, count, isStart: isStart(of[row - 1]) })),
   ];
   const isBelow = ({ after }: { readonly after: number }) => after >= besideEnd;
   if (isInOrder && exact.length * size < MAX_CHANGED_CELLS && exact.every(isBelow)) return exact;
@@ -339,7 +346,8 @@ export function columnPlaces(before: Cells, cells: Cells): Readonly<Record<strin
     taken.add(place);
     return [column, place] as const;
   });
-  return Object.fromEntries(places);
+  // A heading that says something else, or a tax rate above the list, moves nothing.
+  return places.every(([column, place]) => column === place) ? undefined : Object.fromEntries(places);
 }
 
 const contentOf = ({ value, formula }: ScriptCell): CellContent =>

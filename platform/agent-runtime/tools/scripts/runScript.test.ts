@@ -538,6 +538,69 @@ test("balances and sums hold wherever a script adds a row or takes one away, and
   });
 });
 
+test("each month counts on from the one before, a rate above a list holds, and the next script sees a new column", async () => {
+  const ways = {
+    last: `rows.splice(4, 0, ["Thu", , 10]);`,
+    without: `rows.splice(2, 1);`,
+    first: `rows.splice(6, 0, ["Sun", 110, 10]);`,
+  };
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const { utils } = xlsx, change = (sheet, name, run) => {
+         const book = xlsx.readFile("ledger.xlsx"), rows = utils.sheet_to_json(book.Sheets[sheet], { header: 1 });
+         run(rows);
+         book.Sheets[sheet] = utils.aoa_to_sheet(rows);
+         xlsx.writeFile(book, name + ".xlsx");
+       };
+       ${Object.entries(ways)
+         .map(([name, way]) => `change("Ledger", "${name}", (rows) => { ${way} });`)
+         .join("\n")}
+       change("Prices", "rate", (rows) => { rows[0][1] = 1; });
+       const book = xlsx.readFile("ledger.xlsx");
+       utils.sheet_add_aoa(book.Sheets.Prices, [["Paid"], ["yes"]], { origin: "D3" });
+       xlsx.writeFile(book, "wide.xlsx");
+       out["seen.txt"] = String(utils.sheet_to_json(xlsx.read(out["wide.xlsx"]).Sheets.Prices, { range: 2 })[0].Paid);`,
+      "ledger.xlsx",
+    ),
+    "Done.",
+  ]);
+  const calculated = (formula: string, result: number) => ({ formula, result });
+  const ledger = new ExcelJS.Workbook();
+  ledger
+    .addWorksheet("Ledger")
+    .addRows([
+      ["January", "Opening", "Amount", "Closing"],
+      ["Mon", 100, 5, calculated("B2+C2", 105)],
+      ["Tue", calculated("D2", 105), 1, calculated("B3+C3", 106)],
+      ["Wed", calculated("D3", 106), 4, calculated("B4+C4", 110)],
+      ["End", undefined, calculated("SUM(C2:C4)", 10), calculated("D4", 110)],
+      ["February"],
+      ["Mon", calculated("D5", 110), 2, calculated("B7+C7", 112)],
+      ["Tue", calculated("D7", 112), 3, calculated("B8+C8", 115)],
+      ["End", undefined, calculated("SUM(C7:C8)", 5), calculated("D8", 115)],
+    ]);
+  ledger
+    .addWorksheet("Prices")
+    .addRows([["VAT", 0.5], [], ["Item", "Net", "Gross"], ["Tea", 10, calculated("B4*(1+$B$1)", 15)]]);
+  await ledger.xlsx.writeFile(path.join(cwd, "ledger.xlsx"));
+  await prompt("Go", { approval: "never" });
+  const opened = async (name: string) => {
+    const book = new ExcelJS.Workbook();
+    await book.xlsx.readFile(path.join(cwd, `${name}.xlsx`));
+    return book;
+  };
+  const endsOf = async (name: string) => {
+    const rows = (await opened(name)).getWorksheet("Ledger")?.getRows(1, 10) ?? [];
+    const ends = rows.filter((row) => row.getCell(1).value === "End");
+    return ends.map((row) => [row.getCell(3).result, row.getCell(4).result].join(" "));
+  };
+  expect(await endsOf("last")).toEqual(["20 120", "5 125"]);
+  expect(await endsOf("without")).toEqual(["9 109", "5 114"]);
+  expect((await endsOf("first"))[1]).toMatch(/^15 /);
+  expect((await opened("rate")).getWorksheet("Prices")?.getCell("C4").result).toBe(20);
+  expect(await readFile(path.join(cwd, "seen.txt"), "utf8")).toBe("yes");
+});
+
 test("a sum on another sheet counts on what a script has changed in a list", async () => {
   const { cwd, prompt } = await startConversation([
     run(
