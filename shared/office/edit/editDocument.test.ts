@@ -47,6 +47,7 @@ test.each([
     'Mrs O\'Brien,\n\nwe offer the works "as agreed"',
   ],
   ["words with a footnote", "48,500 EUR[^footnote-2], payable", "9 EUR[^footnote-2], due"],
+  ["words around a footnote", "EUR[^footnote-2], payable within", ", payable within EUR[^footnote-2]"],
   [
     "a table",
     "| Deck |  | 18,500 EUR |\n| Total |",

@@ -13,10 +13,20 @@ interface Difference {
   readonly text: string;
 }
 
-/** Word by word, so that each new word looks as the old one did in its place. */
-function differencesOf(old: string, text: string): Difference[] {
+/** Word by word, so that each new word looks as the old one did in its place. A note stays where the new text has its mark. */
+function differencesOf(old: string, text: string, start = 0): Difference[] {
+  const [mark] = text.match(NOTE_MARK) ?? [];
+  const from = mark ? old.indexOf(mark) : -1;
+  if (mark && from >= 0) {
+    const to = text.indexOf(mark);
+    const end = from + mark.length;
+    return [
+      ...differencesOf(old.slice(0, from), text.slice(0, to), start),
+      ...differencesOf(old.slice(end), text.slice(to + mark.length), start + end),
+    ];
+  }
   const found: Difference[] = [];
-  let at = 0;
+  let at = start;
   let last: { from: number; to: number; text: string } | undefined;
   for (const { added, removed, value } of diffArrays(old.match(WORDS) ?? [], text.match(WORDS) ?? [])) {
     const words = value.join("");

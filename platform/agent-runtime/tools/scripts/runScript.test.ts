@@ -88,7 +88,7 @@ test("a script reads a list's amounts, codes and days as people do, and finds no
           `const book = xlsx.readFile("orders.csv");
            const [first, second] = xlsx.utils.sheet_to_json(book.Sheets.Sheet1);
            console.log(first.Kunde, first.Preis + second.Preis, first.PLZ, first.Datum.toISOString().slice(0, 10));
-           console.log(first.Datum >= new Date("2026-03-01"), first.Datum.getDate());
+           console.log(first.Datum >= new Date("2026-03-01"), new Date(first.Datum).getDate());
            xlsx.writeFile(book, "orders.xlsx");`,
           "orders.csv",
         ),

@@ -84,7 +84,7 @@ const runTimer = () => {
 globalThis.Date = new Proxy(Date, {
   construct(target, values, self) {
     const date = Reflect.construct(target, values, self);
-    const isDay = values.length === 1 && /^\d{4}-\d\d-\d\d$/.test(values[0]);
+    const isDay = values.length === 1 && typeof values[0] === "string" && /^\d{4}-\d\d-\d\d$/.test(values[0]);
     if (isDay) date.setTime(date.getTime() + date.getTimezoneOffset() * 60000);
     return date;
   },
