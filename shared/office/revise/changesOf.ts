@@ -445,7 +445,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
           present: standing,
           origin: place === undefined ? undefined : cellReference({ row: place, column }),
           isSorted: isSorted || (seams.has(row) && !source?.isError),
-          isNewRow: from === undefined && given !== undefined && given.size > 0,
+          isNewRow: (from === undefined || retold.has(row)) && given !== undefined && given.size > 0,
         }),
         ...looksOf(cell, source ?? standing),
       });

@@ -489,6 +489,7 @@ test("balances and sums hold wherever a script adds a row or takes one away, and
     overTotal: `utils.sheet_add_aoa(Cash, [["Sat", 100], ["Total", { t: "n", f: "SUM(B2:B6)" }]], { origin: "A6" });`,
     shorter: `Cash["!ref"] = "A1:C3";`,
     without: `rows.splice(1, 1); book.Sheets.Cash = utils.aoa_to_sheet(rows);`,
+    retold: `book.Sheets.Cash = utils.aoa_to_sheet([rows[0], ["Tea", 1], ["Cups", 2], ["Milk", 3]]);`,
     // These only the library can write.
     noted: `utils.sheet_add_aoa(Cash, [["Sat", 100]], { origin: -1 }); Cash.A5.c = [{ a: "Kim", t: "Late" }];`,
     turned: `rows.splice(2, 0, ["Sat", 100]); book.Sheets.Cash = utils.aoa_to_sheet(rows.map(([day, amount, balance]) => [amount, day, balance]));`,
@@ -533,6 +534,7 @@ test("balances and sums hold wherever a script adds a row or takes one away, and
     overTotal: [[10, 7, 12, 12, 112], 112],
     shorter: [[10, 7], 7],
     without: [[-3, 2], 2],
+    retold: [[1, 3, 6], 6],
     noted: [[10, 7, 12, 112], 112],
     turned: [[10, 110, 107, 112], 112],
   });
