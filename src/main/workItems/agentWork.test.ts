@@ -172,7 +172,12 @@ test("“Stop!” in a comment ends what its author has asked, and whatever else
   expect((await comment(id, `${mentionToken(agent)} Never mind`)).agentTriggers).toBeUndefined();
   expect(states()).toEqual(["CANCELLED"]);
   await comment(id, "Write to Meier");
-  await comment(id, "Stop! That's the wrong one.");
+  // Neither what is kept from agents nor what somebody else has written.
+  const text = "Stop! I'll call the customer first.";
+  await comment(id, text, { executionIntent: { mode: "COMMENT_ONLY" } });
+  await comment(id, `${text}\n\nZhao says that.`, { userText: "Zhao says that." });
+  expect(states()).toEqual(["QUEUED", "CANCELLED"]);
+  await comment(id, "Stop! That's the wrong one.", { userText: "Stop! That's the wrong one." });
   expect(states()).toEqual(["QUEUED", "CANCELLED", "CANCELLED"]);
 
   // Nobody takes over from whom it stops.

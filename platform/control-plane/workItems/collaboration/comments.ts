@@ -203,7 +203,7 @@ function create(
   startMentionedFlows(plane, caller, item, comment, body, desktop?.logicalRuntimeId);
   return {
     comment: toComment(plane, presenter(plane, caller), comment),
-    agentTriggers: stopFor(plane, caller, item, comment, workers).map((worker) =>
+    agentTriggers: stopFor(plane, caller, item, comment, workers, body.executionIntent).map((worker) =>
       triggerWorker(plane, item, { ...request, worker }),
     ),
   };

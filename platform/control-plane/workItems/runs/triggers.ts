@@ -1,6 +1,6 @@
 import { isAskingExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { MENTION_TOKEN, withoutAddressees } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
@@ -184,9 +184,13 @@ export function stopFor(
   item: WorkItem,
   comment: StoredComment,
   workers: readonly AddressedWorker[],
+  intent: TaskExecutionIntent | undefined,
 ): readonly AddressedWorker[] {
-  const { id, blocks, mentions, threadRootId } = comment;
+  const { id, blocks, userText, mentions, threadRootId } = comment;
+  if (mentions.length === 0 && intent?.mode === "COMMENT_ONLY") return workers;
   const said = { text: commentRequest(blocks), files: commentFiles(plane, id) };
+  // It may begin with what somebody else has written.
+  if (userText !== undefined && !endsWork({ ...said, text: withoutAddressees(userText) })) return workers;
   // Where nobody is named, "Never mind" and "不用了" may be for colleagues.
   if (!endsWork(said) || (mentions.length === 0 && !stopsAll(said.text))) return workers;
   const own = unfinishedExecutions(plane, item).filter(({ requesterId }) => requesterId === actorId);
