@@ -762,19 +762,21 @@ test("what its sender writes to an agent that asks is the answer, and whatever e
   const colleague = await run(ben, undefined, await temporaryFolder());
   await say("Tuesday", colleague);
   expect((await colleague.prompts.next()).text).toContain("Tuesday");
-  await say("Monday");
+  const { message: earlier } = await ada.chat.sendMessage({ workspaceId, roomId, content: "The old plan" });
+  await say("Send this", ada, earlier?.id);
+  await say("Never mind");
   await say("At ten");
   const answer = await ada.prompts.next();
-  expect(answer.text).toContain("Monday");
+  expect(answer.text).toContain("Never mind");
   answer.agent.emit({ kind: "agent-message", messageId: "m1", text: "It is planned" });
   answer.end();
-  for (const text of ["Then thank everybody", "Count them", "At ten"]) {
+  for (const text of ["Then thank everybody", "Count them", "Send this", "At ten"]) {
     const next = await ada.prompts.next();
     expect(next.text).toContain(text);
     next.agent.emit({ kind: "agent-message", messageId: text, text: "Done" });
     next.end();
   }
-  const given = ["It is planned", "Done", "Done", "Done"].map((text) => [text]);
+  const given = ["It is planned", "Done", "Done", "Done", "Done"].map((text) => [text]);
   await vi.waitFor(async () => expect(await answers()).toEqual(given));
   const states = (await list(ada))
     .filter(({ actorId }) => actorId === scope.actorId)

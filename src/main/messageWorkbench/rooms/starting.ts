@@ -84,23 +84,36 @@ export class RoomStarts {
         await this.#setup.files.write("queued", name, job);
     })();
     written.catch(() => undefined);
-    const said = { text: withoutMentionTokens(job.message.content), files: job.attachments };
-    // Where nobody is asked by name, "Never mind" and "不用了" may be for colleagues.
-    const isStop = endsWork(said) && (!job.execution.unasked || stopsAll(said.text));
+    const stopping = this.#isStop(job);
     void this.#taking(workbenchOwnerKey(job.owner), async () => {
       await this.#takeUp(job.owner, false);
       // Not in its turn, which comes once the question is answered.
-      void this.#turns.inOrder(`${sessionOf(job)}:answers`, async () => {
-        if (isStop || !(await this.#answerQuestion(job, written))) this.#enqueue(job, written);
+      void this.#turns.inOrder(answersOf(job), async () => {
+        if ((await stopping) || !(await this.#answerQuestion(job, written))) this.#enqueue(job, written);
       });
     });
     await written;
-    if (isStop)
+    if (await stopping)
       await this.#stopEarlier(job).catch((failure: unknown) => {
         // It has just come to its end.
         if (!codeOf(failure).startsWith("WORKBENCH_SESSION_NOT_RUNNING"))
           this.#setup.report("MESSAGE_WORKBENCH_STOP_FAILED", failure);
       });
+  }
+
+  /** Whether it ends what its sender has asked before. Never rejects: the message waits for it. */
+  async #isStop(job: MessageJob): Promise<boolean> {
+    const said = { text: withoutMentionTokens(job.message.content), files: job.attachments };
+    if (!endsWork(said)) return false;
+    if (stopsAll(said.text)) return true;
+    // Where nobody is asked by name, "Never mind" and "不用了" may be for colleagues.
+    if (job.execution.unasked) return false;
+    // An agent that asks something takes them for the answer.
+    const isAnswer = this.#turns.inOrder(
+      answersOf(job),
+      async () => (await this.#findAsking(job)) !== undefined,
+    );
+    return !(await isAnswer.catch(() => false));
   }
 
   /** Gives the message to the agent that waits for its sender's answer. Resolves to whether there was one. */
@@ -142,6 +155,9 @@ export class RoomStarts {
     const asking = this.#journal.activeIn(sessionId).find(({ ended }) => !ended);
     // What names nobody may be for colleagues.
     if (!asking || job.execution.unasked || this.isBeginning(asking)) return undefined;
+    const { replyTo } = job.message;
+    // "Send this" is about what it quotes.
+    if (replyTo !== undefined && replyTo !== asking.sourceMessageId) return undefined;
     const session = await this.#sessions.find(sessionId);
     // What is to be redacted is so only on its way to a turn of its own.
     if (session?.state !== "waiting_input" || session.desensitizationEnabled) return undefined;
@@ -450,6 +466,8 @@ const workersOf = ({ triggers }: MessageJob["message"]): readonly string[] =>
 
 const sessionOf = ({ owner, roomId }: Pick<MessageJob, "owner" | "roomId">): string =>
   roomConversationId(roomDigest(owner, roomId));
+
+const answersOf = (job: MessageJob): string => `${sessionOf(job)}:answers`;
 
 const newBinding = (
   job: MessageJob,
