@@ -1,6 +1,6 @@
 import { readAutomationToolCall } from "../automations/toolCall.ts";
 import { createTranslator } from "@corvane/localization";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 import { visibleText } from "../text/visibleText.ts";
 import { actionEntriesText } from "./actionCard.ts";
@@ -180,7 +180,8 @@ test("the card of an automation that makes tasks says who reads them", () => {
 });
 
 test("the card of an automation that is to run once names that time only", () => {
-  vi.useFakeTimers({ now: Date.UTC(2027, 0, 1), toFake: ["Date"] });
+  vi.useFakeTimers({ now: Date.UTC(2027, 0, 1, 12), toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const input = { title: "Report", schedule: "0 20 2 1 *", timezone: "Asia/Shanghai", once: true };
   const { question, entries } = toolCallCard(call({ name: "create_automation", input }), t, "en-US");
   expect(question).toMatch(/^Let “Report” run by itself \(Sat, Jan 2, 8:00\sPM\)\?$/);
