@@ -246,6 +246,30 @@ test("others learn what an agent has said beside its work, but in a chat only wh
   expect(told(...chat).match(/<answer>/g)).toHaveLength(1);
 });
 
+test.each(["its card", "a message"])(
+  "in a chat, others learn what comes of an agent's question that was answered on %s, and only once",
+  (way) => {
+    const line = (id: string, text: string) => ({ id, line: earlierLine("Ann", text) });
+    const ask = (id: string, ...earlier: ReturnType<typeof line>[]) =>
+      ["turn.started", { task: withEarlierMessages(id, { id, earlier }), displayTask: id }] as const;
+    const say = (text: string) =>
+      ["delegate.answered", { agentId: "ada", name: "Ada", text: `<${text}>` }] as const;
+    const answer = way === "a message" ? [line("monday", "<monday>")] : [];
+    const chat = [line("q1", "<q1>"), ...answer, line(answerId("q1", "ada"), "<plan>")];
+    const { told: said } = conversationOf([
+      ask("q1"),
+      say("which day?"),
+      ["turn.finished", { isAsking: true }],
+      way === "a message" ? ask("monday", line("q1", "<q1>")) : ["turn.started", { task: "monday" }],
+      say("plan"),
+      ["turn.finished", {}],
+      ask("q2", ...chat),
+      ask("q3", ...chat, line("q2", "<q2>")),
+    ]);
+    expect(said.handOver("", "ben", new Told()).match(/<[\w ?]+>/g)).toEqual(["<plan>"]);
+  },
+);
+
 test("what an agent has made of others' answers is told in a chat, too, where it closes one of them", () => {
   const ask = (id: string, ...earlier: { readonly id: string; readonly line: string }[]) =>
     ["turn.started", { task: withEarlierMessages(id, { id, earlier }), displayTask: id }] as const;

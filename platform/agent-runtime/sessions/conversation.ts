@@ -143,6 +143,8 @@ export class Conversation {
   /** What the agent knows already, and what was said as the user saw it, which is all that a delegate may receive. */
   told = new Told();
   pendingDelegation: PendingDelegation | undefined;
+  /** The last turn has ended with a question to the user. */
+  #isAsking = false;
   /** The user's words for work that has not come to its end. */
   unfinished: string | undefined;
   /** Whether they have said more while it went on, such as a correction. */
@@ -326,6 +328,7 @@ export class Conversation {
       }
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
+        this.#isAsking = data.isAsking === true;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
         if (data.message) {
           const answer = speakerOf(data.participant) + textOf(data.message);
@@ -374,6 +377,7 @@ export class Conversation {
         this.earlierWords = [];
         this.skills = [];
         this.told = new Told();
+        this.#isAsking = false;
         this.pendingDelegation = undefined;
         this.#delegates.clear();
         break;
@@ -487,7 +491,8 @@ export class Conversation {
     const number = this.#course.count;
     if (this.#markStopped() && !isAgain)
       this.messages.push({ role: "user", text: WAS_STOPPED, isOwn: true, number });
-    const text = this.told.receive(textOf(data.task), number);
+    const text = this.told.receive(textOf(data.task), number, this.#isAsking && data.followsStop !== true);
+    this.#isAsking = false;
     const skills = isTextList(data.skills) ? data.skills : undefined;
     const words = ownWords(data, text, this.told.chatId);
     this.messages.push({ role: "user", text, words, skills, number, day });

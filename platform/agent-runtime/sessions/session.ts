@@ -323,7 +323,10 @@ export class Session {
       turn.end();
       await Promise.race([turn.cleanUp(), delay(CLOSE_GRACE_MS)]);
       this.#turn = undefined;
-      this.record("turn.finished", { stopReason: end?.recoveryDisposition ?? end?.stopReason ?? "error" });
+      this.record("turn.finished", {
+        stopReason: end?.recoveryDisposition ?? end?.stopReason ?? "error",
+        isAsking: end?.awaitingUserInput,
+      });
       await this.#log.flush();
     }
   }

@@ -122,6 +122,8 @@ export class Told {
   #number = 0;
   /** The id of the message that came last. */
   #messageId = "";
+  /** The id of the one that is being answered: whoever answers an agent's question has it go on with that. */
+  #answeredId = "";
   #today: string | undefined;
   /** Where it came from a chat, its id there. */
   chatId: string | undefined;
@@ -181,13 +183,15 @@ export class Told {
   }
 
   /** Takes a message in. Returns what of it the agent doesn't know yet, with the message itself at its end. */
-  receive(prompt: string, number = this.#messages + 1): string {
+  receive(prompt: string, number = this.#messages + 1, answersQuestion = false): string {
     const end = prompt.search(MARKER_LINE);
     const { text, id, earlier } = takeEarlierMessages(ownPart(prompt, end));
     this.#number = number;
     this.#hasForgotten = false;
     this.#messages += 1;
     this.#messageId = id ?? `${this.#messages}`;
+    if (answersQuestion) this.#goOn();
+    else this.#answeredId = this.#messageId;
     this.chatId = id;
     this.#handedOver = id ?? this.#handedOver;
     // Where the agent has read one of them, none is missing in between. Much may have been said before it answered.
@@ -213,6 +217,13 @@ export class Told {
       news.length > 0 ? [EARLIER_MESSAGES, ...news.map(({ line }) => line)].join("\n") : "",
     ].filter(Boolean);
     return added.length > 0 ? [...added, `${USER_MESSAGE_MARKER}\n${text}`].join("\n\n") : text;
+  }
+
+  /** Chats get what the agents answer in the end, and not what they have asked before that. */
+  #goOn(): void {
+    const isOpen = ({ id }: Said) => questionOf(id) === this.#answeredId;
+    for (const { id } of this.#said.filter(isOpen)) this.#known.set(id, this.#number);
+    this.#said = this.#said.map((each) => (isOpen(each) ? { ...each, isRemark: true } : each));
   }
 
   #hear(earlier: readonly EarlierMessage[], news: readonly EarlierMessage[]): void {
@@ -270,31 +281,29 @@ export class Told {
     const standing = new Set(chat.filter((message) => !isTakenBack(message)).map(({ id }) => id));
     const answered = new Set(chat.map(({ id = "" }) => questionOf(id)));
     const before = this.#said;
-    const isUnderWay = ({ id }: Said) => {
-      const question = questionOf(id);
-      return question !== undefined && standing.has(question) && !answered.has(question);
+    const toldOf = (message: EarlierMessage): Said[] => {
+      const { id = "", line } = message;
+      if (isTakenBack(message)) return [{ id, said: "" }];
+      const known = id === "" ? [] : before.filter((each) => each.id === id && !each.isRemark);
+      // What it quotes may have been taken back.
+      if (known.length > 0) {
+        // The conversation's own agent may have closed another's message with what all have come to.
+        const ownId = answerId(questionOf(id) ?? "", "");
+        const closing = before.filter((each) => each.id === ownId && !each.isRemark && isWithin(each, line));
+        return [
+          ...known.map((each) => (typeof each.said === "string" ? { ...each, said: line } : each)),
+          ...closing,
+        ];
+      }
+      return [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
     };
-    const now = [
-      ...chat.flatMap((message): Said[] => {
-        const { id = "", line } = message;
-        if (isTakenBack(message)) return [{ id, said: "" }];
-        const known = id === "" ? [] : before.filter((each) => each.id === id && !each.isRemark);
-        // What it quotes may have been taken back.
-        if (known.length > 0) {
-          // The conversation's own agent may have closed another's message with what all have come to.
-          const ownId = answerId(questionOf(id) ?? "", "");
-          const closing = before.filter(
-            (each) => each.id === ownId && !each.isRemark && isWithin(each, line),
-          );
-          return [
-            ...known.map((each) => (typeof each.said === "string" ? { ...each, said: line } : each)),
-            ...closing,
-          ];
-        }
-        return [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
-      }),
-      ...before.filter(isUnderWay),
-    ];
+    // At the end, what was stopped would seem to be the latest each time.
+    const now = chat.flatMap((message) => [
+      ...toldOf(message),
+      ...before.filter(
+        ({ id }) => questionOf(id) === message.id && standing.has(message.id) && !answered.has(message.id),
+      ),
+    ]);
     this.#said = [...new Set(now)];
     for (const id of standing) if (id !== undefined) this.#learn(id);
   }
@@ -344,7 +353,7 @@ export class Told {
   answered(text: string, by?: { readonly id: string; readonly name: string }, isRemark = false): void {
     if (text.trim() === "") return;
     const said = { from: by?.name ?? "Answer", text };
-    this.#add({ id: answerId(this.#messageId, by?.id ?? ""), said, by: by?.id, isRemark, day: this.#today });
+    this.#add({ id: answerId(this.#answeredId, by?.id ?? ""), said, by: by?.id, isRemark, day: this.#today });
   }
 
   /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
