@@ -785,6 +785,23 @@ test("what its sender writes to an agent that asks is the answer, and whatever e
   await delivered();
 });
 
+test("nobody goes on with an answer that was taken back", async () => {
+  const { ada, plane, workspaceId, roomId, list, say, delivered } = await start();
+  onTestFinished(subscribeToEvents(plane, ({ envelope }) => ada.workbench.hear(envelope)));
+  await say("Plan the release");
+  const asking = await ada.prompts.next();
+  const toolCall = { id: "q1", title: "Which day?", kind: "other", status: "completed" } as const;
+  asking.agent.emit({ kind: "tool-call", toolCall: { ...toolCall, awaitingUserInput: true } });
+  asking.end({ awaitingUserInput: true });
+  await vi.waitFor(async () => expect((await list(ada))[0]).toMatchObject({ state: "waiting_input" }));
+  const { message } = await say("Monday");
+  await ada.prompts.next();
+  await vi.waitFor(async () => expect((await list(ada))[1]).toMatchObject({ state: "continued" }));
+  await ada.chat.recallMessage(workspaceId, roomId, message?.id ?? "");
+  await delivered();
+  expect((await list(ada)).map(({ state }) => state)).toEqual(["continued", "cancelled"]);
+});
+
 test("an agent that may not be used says so, and the next message is answered", async () => {
   const { ada, workspaceId, roomId, answers, list, say } = await start();
   const { resolve } = ada.delegates;

@@ -56,6 +56,8 @@ export interface MessageExecutionBinding {
   readonly sourceMessageId: string;
   readonly executionKey: string;
   readonly unasked: boolean;
+  /** The message whose agent it has answered. */
+  answers?: string;
   readonly sessionId: string;
   readonly directory: string;
   readonly bookmark: string;

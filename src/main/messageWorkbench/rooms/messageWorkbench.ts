@@ -51,11 +51,23 @@ export class DesktopMessageWorkbench {
 
   /** A message may have been taken back, or stopped at another computer. */
   hear(event: EventEnvelopeV1): void {
-    if (event.eventType !== "GROUPCHAT_EXECUTION_UPDATED" || payloadString(event, "state") !== "cancelled")
-      return;
-    this.#cancelled(payloadString(event, "sourceMessageId") ?? "").catch((failure: unknown) =>
-      this.#setup.report("MESSAGE_WORKBENCH_STOP_FAILED", failure),
-    );
+    const { eventType } = event;
+    const isCancelled =
+      eventType === "GROUPCHAT_EXECUTION_UPDATED" && payloadString(event, "state") === "cancelled";
+    if (!isCancelled && eventType !== "GROUPCHAT_MESSAGE_RECALLED") return;
+    const ended = isCancelled
+      ? this.#cancelled(payloadString(event, "sourceMessageId") ?? "")
+      : this.#recalled(payloadString(event, "messageId") ?? "");
+    ended.catch((failure: unknown) => this.#setup.report("MESSAGE_WORKBENCH_STOP_FAILED", failure));
+  }
+
+  /** An answer has no work of its own that would end with it. */
+  async #recalled(messageId: string): Promise<void> {
+    const { bindings } = this.#journal;
+    const { asOwner, host } = this.#setup;
+    const answered = bindings.get(bindings.get(messageId)?.answers ?? "");
+    if (answered && isActiveBinding(answered) && !answered.ended)
+      await asOwner(answered.owner, () => host.stop(answered.sessionId));
   }
 
   /** The next report would tell, too, but an agent that waits for its user makes none. */

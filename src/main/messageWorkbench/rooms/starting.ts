@@ -133,6 +133,7 @@ export class RoomStarts {
       if (!queued.has(sourceMessageId)) return true;
       const equipment = { ...this.equipmentOf(binding), routedTargets: teamOf(asking) };
       await answerTurn(this.#setup.host, asking, { ...request, attachmentIds }, equipment);
+      binding.answers = asking.sourceMessageId;
       binding.ended = { state: "continued", throughSequence: fromSequence };
       try {
         await this.#journal.save(binding);
