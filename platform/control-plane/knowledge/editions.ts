@@ -6,7 +6,7 @@ import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
 import { ANY, type DocumentFilter } from "./documentList.ts";
 import { foldersOf, folderPath } from "./folders.ts";
-import { documents, type StoredDocument } from "./store.ts";
+import { documents, libraries, type StoredDocument } from "./store.ts";
 import { remembered } from "./views.ts";
 
 /** The documents with these, and files that were added again since, under their names and to their folders. */
@@ -36,7 +36,7 @@ export function latestOf(
   return found.toSorted((one, other) => storedAt(one) - storedAt(other)).at(-1) ?? document;
 }
 
-/** Which edition each document with one of these titles is, where several that may be found have it. */
+/** When each document with one of these titles was stored and, where several that may be found have it, which edition it is. */
 export async function readEditions(
   plane: ControlPlane,
   reader: Reader,
@@ -54,15 +54,19 @@ export async function readEditions(
       ORDER BY stored_at, position`,
   );
   // Others' own folders aren't among them.
-  const foldersIn = remembered(
-    (libraryId) => new Map(foldersOf(plane, reader, libraryId).map((folder) => [folder.id, folder])),
-  );
+  const libraryOf = remembered((id) => ({
+    name: libraries.find(plane, reader, id)?.name ?? "the user's own documents",
+    folders: new Map(foldersOf(plane, reader, id).map((folder) => [folder.id, folder])),
+  }));
   return editionsOf(
-    rows.map((row) => ({
-      id: row["id"] as string,
-      title: row["title"] as string,
-      storedAt: row["stored_at"] as string,
-      folder: folderPath(foldersIn(row["library"] as string), row["folder"] as string | null).join("/"),
-    })),
+    rows.map((row) => {
+      const { name, folders } = libraryOf(row["library"] as string);
+      return {
+        id: row["id"] as string,
+        title: row["title"] as string,
+        storedAt: row["stored_at"] as string,
+        place: [name, ...folderPath(folders, row["folder"] as string | null)].join("/"),
+      };
+    }),
   );
 }

@@ -285,11 +285,14 @@ test("agents hear which document of a title is the latest, also where a search f
   const request = { query: "hotels", page: 1, pageSize: 10, locale: "en-US" } as const;
   const ask = async ({ api }: typeof owner) => {
     const { items } = await api.retrieveKnowledgeEvidence("", request);
-    return Object.fromEntries(items.map(({ title, edition }) => [title, edition?.replace(/.*?, /, "")]));
+    return Object.fromEntries(items.map(({ title, edition }) => [title, edition]));
   };
-  expect(await ask(owner)).toEqual({ Travel: "not the latest of 3 with this title", Food: undefined });
+  const alone = expect.stringMatching(/^stored on [\d-]{10}$/);
+  const travel = expect.stringMatching(/^in Open, .*, not the latest of 3 .* in different places$/);
+  expect(await ask(owner)).toEqual({ Travel: travel, Food: alone });
   const member = clientOf(addMember("MEMBER"));
-  expect(await ask(member)).toEqual({ Travel: "not the latest of 2 with this title", Food: undefined });
+  const known = expect.stringMatching(/^stored on .*, not the latest of 2 with this title$/);
+  expect(await ask(member)).toEqual({ Travel: known, Food: alone });
 
   const { items } = await member.api.queryKnowledgeDocuments("", { ...request, query: "lodgings" });
   expect(items[0]?.edition).toContain(", the latest of 2");
@@ -298,8 +301,8 @@ test("agents hear which document of a title is the latest, also where a search f
   expect(read.items[0]?.edition).toContain(", the latest of 2");
 });
 
-test("agents hear in which folders documents with one title lie, as each may be another customer's", async () => {
-  const { owner, addLibrary, ready } = await start();
+test("agents hear in which folders and libraries documents with one title lie, as each may be another customer's", async () => {
+  const { owner, addLibrary, add, ready } = await start();
   const { id: libraryId } = await addLibrary("Customers");
   for (const name of ["Miller", "Cole"]) {
     const change = { action: "create", name, parentId: null } as const;
@@ -309,12 +312,14 @@ test("agents hear in which folders documents with one title lie, as each may be 
     const document = { libraryId, folderId, title: "Prices", text, format: "md" } as const;
     await ready(owner, (await owner.api.createKnowledgeDocument(document)).id);
   }
+  await ready(owner, await add(owner, (await addLibrary("Poland")).id, "Prices.md", "Tents cost 9 euros."));
   const request = { query: "tents", page: 1, pageSize: 5, locale: "en-US" } as const;
   const { items } = await owner.api.retrieveKnowledgeEvidence("", request);
-  expect(items.map(({ content, edition }) => [content, edition])).toEqual([
-    ["Tents cost 4 euros.", expect.stringMatching(/^in the folder Cole, .*, the latest of 2 .* different/)],
-    ["Tents cost 6 euros.", expect.stringMatching(/^in the folder Miller, .*, not the latest of 2/)],
-  ]);
+  expect(Object.fromEntries(items.map(({ content, edition }) => [content, edition]))).toEqual({
+    "Tents cost 9 euros.": expect.stringMatching(/^in Poland, .*, the latest of 3 .* in different places$/),
+    "Tents cost 6 euros.": expect.stringMatching(/^in Customers\/Miller, .*, not the latest of 3/),
+    "Tents cost 4 euros.": expect.stringMatching(/^in Customers\/Cole, .*, not the latest of 3/),
+  });
 });
 
 test("of reports that say the same, people and agents find the newest first", async () => {

@@ -39,5 +39,5 @@ test("an employee knows what its documents say of a subject that only their name
   const known = renderKnowledge(plane, scope, id, [scope.actorId], "What does the PX-380 consume?");
   expect(known).toMatch(/, not the latest of 2 with this title\)\nIt consumes 512 W/);
   expect(known).toMatch(/, the latest of 2 with this title\)\nIt consumes 490 W/);
-  expect(known).toMatch(/PX-370.md › Power\nIt consumes/);
+  expect(known).toMatch(/PX-370.md › Power\n\(stored on [\d-]{10}\)\nIt consumes/);
 });

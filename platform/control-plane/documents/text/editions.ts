@@ -2,26 +2,27 @@ interface StoredDocument {
   readonly id: string;
   readonly title: string;
   readonly storedAt: string;
-  /** Its path, or "" for none. */
-  readonly folder?: string;
+  /** Its library and folders, as a path. */
+  readonly place?: string;
 }
 
 /**
- * A changed file can often be added only as another document, so last year's price list stands beside this year's. Says of
- * those that share a title which they are, by their ids. The oldest come first. Where each customer or country has a folder
- * with its own price list, the latest is only another one: there the folders are named.
+ * When each document was stored, by its id: of "Price list" and "Prices, new", nothing else may tell which one holds. A
+ * changed file can often be added only as another document, so those that share a title also say which they are. The oldest
+ * come first. Where each customer or country has a library or folder with its own price list, the latest is only another
+ * one: there the places are named.
  */
 export function editionsOf(documents: readonly StoredDocument[]): ReadonlyMap<string, string> {
   const namesakes = [...Map.groupBy(documents, ({ title }) => title).values()];
   return new Map(
     namesakes.flatMap((same) => {
-      if (same.length === 1) return [];
-      const isApart = new Set(same.map(({ folder }) => folder)).size > 1;
-      return same.map(({ id, storedAt, folder }, index) => {
-        const place = index === same.length - 1 ? "the latest" : "not the latest";
-        const edition = `stored on ${storedAt.slice(0, 10)}, ${place} of ${same.length} with this title`;
-        const within = folder ? `in the folder ${folder}` : "in no folder";
-        return [id, isApart ? `${within}, ${edition} in different folders` : edition];
+      const isApart = new Set(same.map(({ place }) => place)).size > 1;
+      return same.map(({ id, storedAt, place }, index) => {
+        const stored = `stored on ${storedAt.slice(0, 10)}`;
+        if (same.length === 1) return [id, stored];
+        const order = index === same.length - 1 ? "the latest" : "not the latest";
+        const edition = `${stored}, ${order} of ${same.length} with this title`;
+        return [id, isApart ? `in ${place}, ${edition} in different places` : edition];
       });
     }),
   );
