@@ -69,11 +69,11 @@ interface Course {
 }
 
 /**
- * Behind the date. Of files an agent hears when they change, but not of what others' systems hold, and of documents only
- * when they were among the last that it has looked up.
+ * Behind the date. Of what others' systems hold, nobody tells an agent when it changes, and of documents only when they were
+ * among the last that it has looked up. Next year's price list has another name than this year's.
  */
 const ON_ANOTHER_DAY =
-  "What connectors, web pages and knowledge libraries showed you before today may have changed: look there again before you act on it.";
+  "What folders, connectors, web pages and knowledge libraries showed you before today may have changed, and newer files may have other names: look there again before you act on it.";
 
 /** Stands before the list of a message's files, at its end. */
 export const ATTACHED = "\n\nAttached files:\n";

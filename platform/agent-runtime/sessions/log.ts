@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { constants, mkdir, open, type FileHandle } from "node:fs/promises";
 import path from "node:path";
 import { takeRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { localDay } from "@corvane/client-sdk/schedules/day.ts";
 import { partEnd } from "@corvane/client-sdk/text/shorten.ts";
 import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { toolRequestsOf } from "./messages.ts";
@@ -114,6 +115,8 @@ async function* readLines(file: FileHandle): AsyncGenerator<{ line: string; end:
 
 export interface FoundPassages {
   readonly passages: readonly string[];
+  /** On which each was said or found, as far as that is known. */
+  readonly days: readonly (string | undefined)[];
   /** Of all, also those beyond the limit. */
   readonly count: number;
 }
@@ -218,6 +221,7 @@ export class SessionLog {
     { limit, signal, forgotten = [] }: Search,
   ): Promise<FoundPassages> {
     const passages: string[] = [];
+    const days: (string | undefined)[] = [];
     let count = 0;
     const searches = new Set<unknown>();
     let message = 0;
@@ -231,14 +235,18 @@ export class SessionLog {
           if (isMemorySearch(call) || call.name === HISTORY_SEARCH) searches.add(call.id);
       }
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
-      const { type, data } = readEvent(line);
+      const { type, data, at } = readEvent(line);
       if (UNSEARCHED_EVENTS.has(type) || searches.has(data.id)) continue;
       const { prompt } = takeRecalledFacts(typeof data.task === "string" ? data.task : "");
       const tools = recordsIn(data.tools).filter(({ id }) => !searches.has(id));
       for (const text of textsIn({ ...data, task: prompt, tools }))
-        for (const passage of passagesOf(text, wanted, length)) if (++count <= limit) passages.push(passage);
+        for (const passage of passagesOf(text, wanted, length)) {
+          if (++count > limit) continue;
+          passages.push(passage);
+          days.push(at && localDay(new Date(at)));
+        }
     }
-    return { passages, count };
+    return { passages, days, count };
   }
 
   /** Settles when all that has happened so far is on the disk, if there is room. */

@@ -49,6 +49,27 @@ test.each([
   },
 );
 
+test("what was found out on an earlier day says so where the history is searched", async () => {
+  const find = { tool: "search_history", input: { query: "pallet costs" } };
+  const replies = ["A pallet costs 100.", "A pallet costs 120.", find, "120."];
+  const { cwd, home, session, settings, prompt, runtime, toolResults } = await startConversation(replies);
+  await prompt("What is the price?");
+  runtime.child.stdin?.end();
+  await once(runtime.child, "close");
+  const log = logOf(home, cwd, session);
+  const old = '"at":"2026-05-04T12:00:00.000Z"';
+  await writeFile(log, (await readFile(log, "utf8")).replaceAll(/"at":"[^"]+"/g, old));
+
+  const next = await startRuntime();
+  await next.call("session/load", load(session, cwd, settings));
+  for (const question of ["Look again", "How much is it?"]) await next.prompt(session, question);
+  expect(toolResults()).toEqual([
+    expect.stringMatching(
+      /^On Monday, 2026-05-04:\n\nA pallet costs 100\.\n\nOn \w+, [\d-]+:\n\nA pallet costs 120\.$/,
+    ),
+  ]);
+});
+
 test("a correction that no model had read yet outlives a kill, and the order that it corrects", async () => {
   const work = { tool: "run_command", input: { command: "sleep 600" } };
   const first = await startConversation([work, "Written to Meier.", "Gladly."], {
