@@ -97,8 +97,8 @@ export function inputsOf(
     if (!files.includes(file))
       plane.sql.run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${file.id}`;
   const inputs = files.map((file) => {
-    const { id, fileName, mediaType, sha256 } = file;
-    return { fileId: id, fileName, mediaType, sha256, place: placeOf(file) };
+    const { id, fileName, mediaType, sha256, createdAt } = file;
+    return { fileId: id, fileName, mediaType, sha256, place: placeOf(file), createdAt };
   });
   return { inputs, notes: attachedNotes(files, sentIds) };
 }

@@ -1,5 +1,8 @@
 import { hash, randomUUID } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { once } from "node:events";
+import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import {
@@ -7,7 +10,7 @@ import {
   DEVELOPMENT_PATCH_NAME,
 } from "@corvane/client-sdk/quickCreate/development.ts";
 import { DEVELOPMENT_PACKAGE_FORMAT } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../../src/host/testing/temporaryFolder.ts";
 import { prepareFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
@@ -42,6 +45,25 @@ test("a skill is installed where the instructions say, and can't write outside i
   for (const file of ["../../escape.md", path.join(root, "escape.md")]) {
     await expect(prepare(withSkill(file))).rejects.toThrow("EXECUTION_SKILL_PATH_INVALID");
   }
+});
+
+test("an agent sees when each file came, and not when it was downloaded", async () => {
+  const server = createServer((_request, response) => response.end("120")).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const serverUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const client = { grantExecutionInputV2: async () => ({ contentUri: "/prices" }) };
+  const createdAt = "2026-05-04T08:00:00.000Z";
+  const assignment = {
+    attemptId: randomUUID(),
+    fencingToken: 1,
+    skills: [],
+    inputs: [{ fileId: "a", fileName: "prices.txt", sha256: hash("sha256", "120"), createdAt }],
+  } as unknown as ExecutionAssignment;
+  const lease = { runner: { serverUrl, client, identity: [] } } as unknown as Lease;
+  const { signal } = new AbortController();
+  const { inputs } = await prepareFolder(await temporaryFolder(), assignment, lease, signal);
+  expect((await stat(inputs[0]?.path ?? "")).mtime.toISOString()).toBe(createdAt);
 });
 
 test("what an earlier agent has changed in the repository is there once, where the patch is made from", async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, realpath, writeFile } from "node:fs/promises";
+import { mkdir, realpath, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type {
   ExecutionAssignment,
@@ -75,6 +75,7 @@ async function download(
     await transfer(runner, contentUri, { signal }, ({ body }) => writeFile(file, body ?? ""));
   }, signal);
   if ((await digestOf(file)) !== input.sha256) throw new Error("EXECUTION_INPUT_DIGEST_MISMATCH");
+  if (input.createdAt) await utimes(file, new Date(), new Date(input.createdAt));
 }
 
 /** Creates the generation's folder, or completes it for a resumed execution. */

@@ -50,6 +50,8 @@ export interface ExecutionInput {
   readonly sha256: string;
   /** Where an earlier execution made it, relative to its folder. What people have attached has none. */
   readonly place?: string | undefined;
+  /** When it came, by which agents tell an old list from a new one of another name. Older control planes don't say. */
+  readonly createdAt?: string | undefined;
 }
 
 export interface ModelSelection {
