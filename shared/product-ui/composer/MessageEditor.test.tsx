@@ -88,6 +88,19 @@ test("what is pasted from a terminal's log can be sent", async () => {
   expect(value()).toBe("failed\n\tat 3");
 });
 
+test("a copied picture gets a name of its own, and a file keeps its name", async () => {
+  const onPasteFiles = vi.fn();
+  await show(<Field onPasteFiles={onPasteFiles} />);
+  const files = ["image.png", "plan.png"].map((name) => new File(["…"], name, { type: "image/png" }));
+  const clipboardData = { files, types: ["Files"], getData: () => "" };
+  fireEvent.paste(screen.getByRole("textbox"), { clipboardData });
+  await vi.waitFor(() => expect(onPasteFiles).toHaveBeenCalled());
+  expect(onPasteFiles.mock.lastCall?.[0]).toMatchObject([
+    { name: expect.stringMatching(/^image-\d{4}(?:-\d\d){5}\.png$/), type: "image/png" },
+    { name: "plan.png" },
+  ]);
+});
+
 test("with the chord as send key, Enter starts a line", async () => {
   const onSubmit = vi.fn();
   await show(<Field sendBehavior="COMMAND_ENTER" onSubmit={onSubmit} />);

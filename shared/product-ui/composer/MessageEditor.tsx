@@ -40,6 +40,13 @@ import {
 
 export type SendBehavior = "ENTER" | "COMMAND_ENTER";
 
+/** All copied pictures come under one name. Of two that people send, the second would pass for a correction of the first. */
+function withOwnName(file: File): File {
+  if (file.name !== "image.png") return file;
+  const time = new Date(file.lastModified).toLocaleString("sv-SE").replace(/\D+/g, "-");
+  return new File([file], `image-${time}.png`, file);
+}
+
 export interface MessageEditorHandle {
   focus(): void;
   /** At the caret, as one undoable step. `userText` is what of it the user has said or chosen: all, unless given. */
@@ -223,7 +230,7 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     const { onPasteFiles, pastesOriginals } = props;
     if (files.length === 0 || !onPasteFiles || isRichText) editor.current?.paste(text);
     else if (pastesOriginals) onPasteFiles([...files]);
-    else void copyFiles([...files]).then(onPasteFiles);
+    else void copyFiles(Array.from(files, withOwnName)).then(onPasteFiles);
   }
 
   /** The browser would copy chips and emoji otherwise than they are written. */
