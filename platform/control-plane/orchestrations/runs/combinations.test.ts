@@ -34,6 +34,11 @@ const rows = [
   { customer: "Bolt", days: 0 },
   { customer: "Cord", days: 50 },
 ];
+const key = {
+  access_token: "t-g1044ghJRUIJJ5ELXFCG",
+  days: 9,
+  link: "https://a.test/?token=Xk39aBq7Zp2Lm5Vt8",
+};
 const three = { files: ["a.txt", "b.txt", "c.txt"] };
 const unreachable: Step = ["http-request", { url: "http://127.0.0.1:1/", errorMode: "branch" }];
 const fields = { ok: { type: "boolean" }, why: { type: "string" } };
@@ -353,26 +358,87 @@ const stories: Readonly<Record<string, Story>> = {
       says: { "Enter it": /Yes[^]*4,711/, Post: /Dear Ann/ },
       hides: { Post: /4,711/ },
     },
-  "of a key that a step has fetched for the next one, whoever is behind both reads nothing": {
-    flow: ({ model, ask }) => [
+  "of a key that a step has fetched for the next one, whoever is behind both reads nothing, also after a failure or another try":
+    {
+      flow: ({ model, ask, approval }) => [
+        {
+          start: ["start"],
+          login: ["mock-data", { data: key }],
+          orders: ["mock-data", { data: rows }],
+          sum: model("Sum up"),
+          tell: ask("Tell"),
+          renew: ask("Renew"),
+          send: unreachable,
+          look: ask("Look why"),
+          until: [
+            "loop",
+            { loop_mode: "CONDITION", exit_expression: `${ref("ok", "decision")} == "APPROVED"` },
+          ],
+          again: within("until", ["mock-data", { data: key }]),
+          read: within("until", ["mock-data", { data: rows }]),
+          write: within("until", model("Write")),
+          ok: within("until", approval("Good?")),
+        },
+        [
+          ["start", "login"],
+          ["login", "orders"],
+          ["orders", "sum"],
+          ["sum", "tell"],
+          ["login", "renew"],
+          ["login", "send"],
+          ["send.error", "look"],
+          ["start", "until"],
+          ["again", "read"],
+          ["read", "write"],
+          ["write", "ok"],
+        ],
+      ],
+      answers: {
+        Write: ({ text }) => (text.includes("Too dear") ? "A cheap one" : "One"),
+        "Good?": ({ text }) => (text.includes("cheap") ? {} : refused),
+      },
+      says: {
+        "Sum up": /Cord[^]*"days":9/,
+        Tell: /Cord[^]*days: 9[^]*\?token=Xk39aBq7Zp2Lm5Vt8/,
+        Renew: /t-g1044/,
+        "Look why": /days: 9/,
+        Write: /Too dear[^]*"days":9/,
+      },
+      hides: Object.fromEntries(["Sum up", "Tell", "Look why", "Write"].map((task) => [task, /t-g1044/])),
+    },
+  "what one of two colleagues corrects while the other one approves it goes on alone": {
+    flow: ({ agent, approval, ask }) => [
       {
-        start: ["start"],
-        login: ["mock-data", { data: { access_token: "t-g1044ghJRUIJJ5ELXFCG", days: 9 } }],
-        orders: ["mock-data", { data: rows }],
-        sum: model("Sum up"),
-        tell: ask("Tell"),
-        renew: ask("Renew"),
+        form,
+        write: agent("Write"),
+        law: approval("Legal?"),
+        price: approval("Cheap?"),
+        both: ["join"],
+        send: agent("Send"),
+        see: ask("Legible?"),
+        print: ask("Print"),
       },
       [
-        ["start", "login"],
-        ["login", "orders"],
-        ["orders", "sum"],
-        ["sum", "tell"],
-        ["login", "renew"],
+        ["form", "write"],
+        ["write", "law"],
+        ["write", "price"],
+        ["law.approved", "both"],
+        ["price.approved", "both"],
+        ["both", "send"],
+        ["write", "see"],
+        ["see", "print"],
+        ["law.approved", "print"],
       ],
     ],
-    says: { "Sum up": /Cord[^]*"days":9/, Tell: /Cord[^]*days: 9/, Renew: /t-g1044/ },
-    hides: { "Sum up": /t-g1044/, Tell: /t-g1044/ },
+    answers: {
+      Write: { text: "Ready", files: ["offer.txt", "plan.txt"] },
+      "Legal?": { files: ["offer.txt: new"] },
+    },
+    files: {
+      "Cheap?": ["offer.txt, plan.txt"],
+      Send: ["offer.txt: new, plan.txt"],
+      Print: ["offer.txt: new, plan.txt"],
+    },
   },
   "of a loop that had nothing to go through, nobody behind the next step reads the signs of a program": {
     flow: ({ model, ask }) => [

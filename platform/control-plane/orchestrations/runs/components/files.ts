@@ -44,7 +44,7 @@ import {
   filesAs,
   OWN,
   ownFiles,
-  REFUSED,
+  GONE,
   saidIn,
   valueOf,
   withSources,
@@ -124,7 +124,7 @@ function isOfRun({ plane, run, values, caller }: NodeContext, file: FileRecord):
  */
 export const filesLinkedIn = (context: NodeContext, text: string, isNamed: boolean): string[] =>
   linkedFileIds(text).filter((id) => {
-    if (!isNamed && context.parcels.some(({ files }) => files[id] === REFUSED)) return false;
+    if (!isNamed && context.parcels.some(({ files }) => files[id] === GONE)) return false;
     const file = findFile(context.plane, id);
     const isKnown = isMadeByAgent(context.plane, context.run, file) || (file && isOfRun(context, file));
     return isKnown && mayReadFile(context.plane, context.caller(), id);
@@ -164,7 +164,7 @@ export function withNewer<Thing extends Belongings>(
   if (newer.length === 0) return thing;
   const { files } = thing;
   const own = ownFiles([thing]);
-  const others = Object.keys(files).filter((id) => files[id] !== REFUSED && !own.includes(id));
+  const others = Object.keys(files).filter((id) => files[id] !== GONE && !own.includes(id));
   const groups = [others, own].map((ids) => ids.filter((id) => !newer.includes(id)));
   const latest = versionsAmong(plane, [...groups, newer]).flatMap((versions) => {
     const [id = "", ...earlier] = versions.toReversed();
@@ -176,7 +176,9 @@ export function withNewer<Thing extends Belongings>(
   });
   const replaced = new Map(latest.flatMap(({ id, earlier }) => earlier.map((each) => [each, id] as const)));
   const left = Object.entries(files).filter(([id]) => !newer.includes(id) && !replaced.has(id));
-  const newFiles = Object.fromEntries([...needs, ...left]);
+  // Whoever approves it beside them hands on the first version.
+  const corrected = [...replaced].flatMap(([id, by]) => (isAttached(findFile(plane, by)) ? id : []));
+  const newFiles = { ...Object.fromEntries([...needs, ...left]), ...filesAs(GONE, corrected) };
   if (replaced.size === 0) return { ...thing, files: newFiles };
   const named = [...replaced].reduce((text, [each, id]) => text.replaceAll(each, id), JSON.stringify(thing));
   return { ...(JSON.parse(named) as Thing), files: newFiles };

@@ -265,6 +265,7 @@ function workedOn(parcel: Parcel): Parcel {
     ...first,
     files: packed([first, parcel]).files,
     about: [...others, ...attemptsIn([parcel])],
+    isBehind: true,
     ...(parcel.isFailure && { failure: parcel.value }),
   };
 }

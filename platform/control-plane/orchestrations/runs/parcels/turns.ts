@@ -7,6 +7,7 @@ import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isFilledText, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
+import { textBehind } from "../components/instructions.ts";
 import type { Frame, RunSituation } from "../context.ts";
 import type { NodeState } from "../store.ts";
 import { joinTexts, textForIn } from "../texts.ts";
@@ -22,7 +23,7 @@ import {
   OWN,
   ownFiles,
   packed,
-  REFUSED,
+  GONE,
   saidIn,
   withSources,
   type Parcel,
@@ -57,7 +58,7 @@ export function turnsOf(
   const { parts } =
     [...given, ...came].find((each) => each.parts && isDeepStrictEqual(listIn(each.value), items)) ?? {};
   const beside = besideList(situation, frame, came, items).map((each) => ({ ...each, isAround: true }));
-  const refused = Object.entries(filesBehind(came)).filter(([, need]) => need === REFUSED);
+  const refused = Object.entries(filesBehind(came)).filter(([, need]) => need === GONE);
   const around = { ...Object.fromEntries(refused), ...filesBehind(beside) };
   return (index) => {
     const value = items[index];
@@ -81,7 +82,10 @@ function attemptOf(situation: RunSituation, loop: GraphNode, last: Parcel): read
   const steps = new Set([loop.id, ...bodyOf(loop).map(({ id }) => id)]);
   const texts = withSources([last])
     .filter(({ madeBy }) => steps.has(madeBy))
-    .flatMap((each) => [textFor("asked", saidIn(each), true), ...(each.remarks ?? [])]);
+    .flatMap((each) => [
+      textBehind(content.values, each, textFor("asked", saidIn(each), true)),
+      ...(each.remarks ?? []),
+    ]);
   const filled = [...new Set(texts.map(trimText))].filter(isFilledText);
   if (filled.length === 0) return [];
   const value = joinTexts(content, [t("orchestration.run.lastAttempt"), ...filled]);
@@ -135,5 +139,5 @@ function ended(situation: RunSituation, { turn }: Frame, parcel: Parcel): Parcel
   const own = ownFiles([parcel]);
   const given = turn ? ownFiles(turn.parcels) : allFiles([started(situation)]);
   const gone = [...own, ...given].filter((id) => refusal !== undefined || !own.includes(id));
-  return { ...parcel, about: [], files: { ...filesAs(OWN, own), ...filesAs(REFUSED, gone) } };
+  return { ...parcel, about: [], files: { ...filesAs(OWN, own), ...filesAs(GONE, gone) } };
 }
