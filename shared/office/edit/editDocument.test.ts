@@ -126,6 +126,32 @@ const PLACES = [
   ["ctrTitle", "subTitle"],
 ] as const;
 
+test("a slide that somebody takes out is gone with its notes and pictures, and a text that isn't all of it leaves it there", async () => {
+  const deck = new PptxGenJS();
+  for (const name of ["Cover", "Wages", "Costs"]) {
+    const slide = deck.addSlide();
+    slide.addText(name, { x: 1, y: 1 });
+    slide.addText("Draft", { x: 1, y: 2 });
+    slide.addNotes(`About ${name}`);
+    slide.addChart(deck.ChartType.bar, [{ name, labels: ["Q1"], values: [3] }]);
+  }
+  const bytes = (await deck.write({ outputType: "nodebuffer" })) as Buffer;
+  const text = await documentText(bytes, ".pptx");
+  const wages = text.slice(text.indexOf("## Slide 2"), text.indexOf("## Slide 3"));
+  for (const old of [wages, "## Slide 2\nWages\nDraft"]) {
+    const file = await edited(bytes, ".pptx", { old, new: "" });
+    expect(await documentText(file, ".pptx")).toBe(text.replace(wages, "").replace("Slide 3", "Slide 2"));
+    const names = [...partsOf(file).keys()];
+    for (const folder of ["slides", "notesSlides", "charts", "embeddings"])
+      expect(names.filter((name) => name.startsWith(`ppt/${folder}/`) && /\d\.\w+$/.test(name))).toHaveLength(
+        2,
+      );
+    expect(await partOf(file, "[Content_Types].xml")).not.toContain("/slide2.xml");
+  }
+  const file = await edited(bytes, ".pptx", { old: "## Slide 2\nDraft", new: "" });
+  expect(await documentText(file, ".pptx")).toBe(text.replace("Wages\n\nDraft", "Wages"));
+});
+
 /** As office programs store it: each slide's texts stand in places of its layout. */
 function companyDeck(...slides: readonly string[]) {
   const relations = (...targets: readonly (readonly [type: string, target: string])[]) =>

@@ -1,5 +1,6 @@
 import type { ReadPart } from "../text/parts.ts";
 import { editTexts } from "./documentTexts.ts";
+import { dropSlide, isWholeSlide } from "./dropSlide.ts";
 import { passageLines } from "./lines.ts";
 import { addSlides, fillSlide, SLIDE, takeNewSlides } from "./newSlides.ts";
 import type { EditedParts, Passage } from "./passage.ts";
@@ -9,6 +10,15 @@ import { WorkbookParts } from "./workbookParts.ts";
 export function editSlides(read: ReadPart, names: readonly string[], passage: Passage): EditedParts {
   const { rest, added } = takeNewSlides(passage);
   const old = passage.old.split(SLIDE);
+  const [before = "", number, content = ""] = old;
+  if (old.length === 3 && before.trim() === "" && passage.new.trim() === "") {
+    const parts = new WorkbookParts(read, names);
+    if (isWholeSlide(parts, Number(number), content)) {
+      dropSlide(parts, Number(number));
+      const remark = `Slide ${number} is gone with all that was on it, and those behind it have moved up.`;
+      return { count: 1, parts: parts.changed, remark };
+    }
+  }
   // A template's slides are empty, and it may have none yet.
   const isEmpty = old.every((part, at) => at % 2 === 1 || part.trim() === "");
   // Whoever only adds a slide may leave out what stands before it.
