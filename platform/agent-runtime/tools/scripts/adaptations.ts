@@ -10,11 +10,15 @@ export const ADAPTATIONS = {
         const { width, height } = transformation ?? {};
         const [fitWidth, fitHeight] = ArrayBuffer.isView(settings.data) && width > 0 && height > 0 ? fitInto(width, height, settings.data) : [width, height];
         super({ ...settings, transformation: { ...transformation, width: Math.round(fitWidth), height: Math.round(fitHeight) } });
+        if (isTurned(settings.data)) turning.push(upright(settings.data).then((data) => void (this.imageData.data = data)));
       }
     };
+    const { pack } = Packer, turning = [];
+    Packer.pack = async (...given) => (await Promise.all(turning), pack.apply(Packer, given));
     Packer.toBuffer = async (...given) => new Uint8Array(await Packer.toArrayBuffer(...given));
     // The pictures of a letterhead, packed anew for each letter, would take most of the time.
     docx.patchDocument = async ({ data, patches, ...settings }) => {
+      await Promise.all(turning);
       const usesPictures = !ArrayBuffer.isView(data) || Object.values(patches).some(({ type }) => type === docx.PatchType.DRAWING);
       const patched = await patchDocument({ ...settings, patches, data: usesPictures ? data : await withoutPictures(data), outputType: "uint8array" });
       return usesPictures ? patched : withPictures(patched, data);
@@ -60,6 +64,27 @@ export const ADAPTATIONS = {
         }
       };
     }
+    // Where a form leaves the size of an entry to the program, it would get one that fills its box, and the next entry the same.
+    const SIZE = /[\d.]+(?=\s+Tf)/, USUAL_SIZE = 12;
+    for (const { prototype } of [PDFDropdown, PDFTextField]) {
+      const { updateWidgetAppearance } = prototype;
+      prototype.updateWidgetAppearance = function (widget, ...settings) {
+        const owners = [widget, this.acroField], before = owners.map((owner) => owner.getDefaultAppearance() ?? "");
+        const update = () => updateWidgetAppearance.call(this, widget, ...settings);
+        const resize = (size) => owners.forEach((owner, at) => {
+          const now = owner.getDefaultAppearance() ?? "";
+          if (now !== before[at]) owner.setDefaultAppearance(now.replace(SIZE, size));
+        });
+        const sizeIn = (looks) => looks.map((look) => SIZE.exec(look)?.[0]).find(Boolean) ?? 0;
+        update();
+        if (sizeIn(before) > 0) return;
+        if (this.isMultiline?.() && sizeIn(owners.map((owner) => owner.getDefaultAppearance() ?? "")) > USUAL_SIZE) {
+          resize(USUAL_SIZE);
+          update();
+        }
+        resize(0);
+      };
+    }
     const { flatten } = PDFForm.prototype;
     PDFForm.prototype.flatten = function (...settings) {
       isFlattened = true;
@@ -69,7 +94,11 @@ export const ADAPTATIONS = {
         isFlattened = false;
       }
     };
-    const { insertPage, removePage, save } = PDFDocument.prototype;
+    const { embedJpg, insertPage, removePage, save } = PDFDocument.prototype;
+    PDFDocument.prototype.embedJpg = async function (given) {
+      const bytes = toUint8Array(given);
+      return embedJpg.call(this, isTurned(bytes) ? await upright(bytes) : bytes);
+    };
     const takenOut = new WeakMap();
     PDFDocument.prototype.removePage = function (index) {
       takenOut.set(this, [...(takenOut.get(this) ?? []), this.getPages()[index]?.node]);
@@ -139,16 +168,25 @@ export const ADAPTATIONS = {
       open(_method, path) { this.path = path; }
       send() {
         if (/\.(?:avif|hei[cf]|webp)$/i.test(this.path)) throw new Error("PowerPoint doesn't show " + this.path + ". In place of the path, give data: \"data:image/jpeg;base64,\" + (await jpeg(files[path], 1600)).toBase64()");
-        this.response = { path: this.path, bytes: given(this.path) };
-        this.onload();
+        const bytes = turned.get(this.path) ?? given(this.path);
+        Promise.resolve(isTurned(bytes) ? upright(bytes) : bytes).then((shown) => {
+          this.response = { path: this.path, bytes: shown };
+          this.onload();
+        });
       }
     };
     globalThis.FileReader = class {
       readAsDataURL({ path, bytes }) { this.result = "data:image/" + path.split(".").pop().toLowerCase() + ";base64," + bytes.toBase64(); this.onloadend(); }
     };
+    const turned = new Map();
     const fitted = (settings) => {
       const { path, data, x = 0, y = 0, w, h, sizing } = settings, [, base64] = /;base64,(.*)$/s.exec(data ?? "") ?? [];
       const bytes = base64 ? Uint8Array.fromBase64(base64) : files[path];
+      if (base64 && isTurned(bytes)) {
+        const name = "turned" + turned.size + ".jpg";
+        turned.set(name, bytes);
+        settings = { ...settings, data: undefined, path: name };
+      }
       if (!bytes || ![x, y, w, h].every((each) => typeof each === "number")) return settings;
       const [width, height] = fitInto(w, h, bytes);
       return { ...settings, w: width, h: height, ...(!sizing && { x: x + (w - width) / 2, y: y + (h - height) / 2 }) };

@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { decodePDFRawStream, PDFDocument, PDFRawStream } from "@cantoo/pdf-lib";
 import { patchLastEntry, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { readImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { encodeStored } from "@corvane/node/storedText.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
@@ -1012,6 +1013,78 @@ test("in reports and slides, pictures keep their proportions in the room that a 
   expect(await partOf("a.pptx", "ppt/slides/slide1.xml")).toMatch(
     /<a:off x="2057400" y="914400"\/>\s*<a:ext cx="1371600" cy="2743200"\/>/,
   );
+});
+
+test("a photo that was taken upright stands so in PDFs, reports and slides, which don't read how the phone was held", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    run(
+      `const { Document, ImageRun, Packer, Paragraph } = docx, photo = files["photo.jpg"];
+       const all = await pdf.PDFDocument.create(), picture = await all.embedJpg(photo);
+       all.addPage([picture.width, picture.height]).drawImage(picture);
+       out["a.pdf"] = await all.save();
+       const image = new ImageRun({ type: "jpg", data: photo, transformation: { width: 400, height: 300 } });
+       out["a.docx"] = await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph({ children: [image] })] }] }));
+       const slides = new Slides(), place = { x: 1, y: 1, w: 4, h: 3 };
+       slides.addSlide().addImage({ path: "photo.jpg", ...place });
+       slides.addSlide().addImage({ data: "data:image/jpeg;base64," + photo.toBase64(), ...place });
+       out["a.pptx"] = await slides.write();`,
+      "photo.jpg",
+    ),
+    "Done.",
+  ]);
+  const [start, rest] = [Buffer.from("ffd8", "hex"), (await createCanvas(40, 20).encode("jpeg")).subarray(2)];
+  const turned = "ffe10022457869660000" + "4d4d002a00000008000101120003000000010006" + "000000000000";
+  await writeFile(path.join(cwd, "photo.jpg"), Buffer.concat([start, Buffer.from(turned, "hex"), rest]));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual(["a.pdf is written.\na.docx is written.\na.pptx is written."]);
+  const page = (await PDFDocument.load(await readFile(path.join(cwd, "a.pdf")))).getPage(0);
+  expect(page.getSize()).toEqual({ width: 20, height: 40 });
+  for (const [name, count] of [
+    ["a.docx", 1],
+    ["a.pptx", 2],
+  ] as const) {
+    const parts = Object.entries(unzipSync(await readFile(path.join(cwd, name))));
+    const sizes = parts.flatMap(([part, bytes]) =>
+      part.endsWith(".jpg") || part.endsWith(".jpeg") ? [readImageSize(bytes)] : [],
+    );
+    expect(sizes).toEqual(Array.from({ length: count }, () => ({ width: 20, height: 40 })));
+    const xml = parts
+      .map(([part, bytes]) => (/document|slide\d/.test(part) ? strFromU8(bytes) : ""))
+      .join("");
+    expect(xml).toMatch(/<(?:wp:extent|a:ext) cx="(?:1428750" cy="2857500|1371600" cy="2743200)"/);
+  }
+});
+
+test("an entry in a form is as large as one types it, and the next one, too, has room for all of its words", async () => {
+  const fill = (from: string, to: string, entry: string) =>
+    run(
+      `const form = await pdf.PDFDocument.load(files["${from}"]);
+       form.getForm().getTextField("Reason").setText("${entry}");
+       out["${to}"] = await form.save();`,
+      from,
+    );
+  const { cwd, prompt } = await startConversation([
+    run(
+      `const form = await pdf.PDFDocument.create(), field = form.getForm().createTextField("Reason");
+       field.enableMultiline();
+       field.addToPage(form.addPage(), { width: 300, height: 120 });
+       out["form.pdf"] = await form.save();`,
+    ),
+    fill("form.pdf", "may.pdf", "None"),
+    fill("may.pdf", "june.pdf", "We visit our family at the sea. ".repeat(40).trim()),
+    "Done.",
+  ]);
+  await prompt("Go", { approval: "never" });
+  const sizes = ["may.pdf", "june.pdf"].map(async (name) => {
+    const document = await PDFDocument.load(await readFile(path.join(cwd, name)));
+    const [widget] = document.getForm().getTextField("Reason").acroField.getWidgets();
+    const look = widget?.getAppearances()?.normal;
+    if (!(look instanceof PDFRawStream)) throw new Error("The entry isn't shown");
+    return Number(/([\d.]+) Tf/.exec(strFromU8(decodePDFRawStream(look).decode(), true))?.[1]);
+  });
+  const [may, june] = await Promise.all(sizes);
+  expect(may).toBe(12);
+  expect(june).toBeLessThan(9);
 });
 
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {

@@ -110,8 +110,24 @@ const proportionsOf = (bytes) => {
   if (bytes[0] === 0x89 && bytes.length > 24) return view.getUint32(20) / view.getUint32(16);
   if (bytes[0] !== 0xff) return undefined;
   for (let at = 2; at + 9 < bytes.length; at += 2 + view.getUint16(at + 2))
-    if (bytes[at + 1] >= 0xc0 && bytes[at + 1] < 0xd0 && ![0xc4, 0xc8, 0xcc].includes(bytes[at + 1])) return view.getUint16(at + 5) / view.getUint16(at + 7);
+    if (bytes[at + 1] >= 0xc0 && bytes[at + 1] < 0xd0 && ![0xc4, 0xc8, 0xcc].includes(bytes[at + 1])) {
+      const [height, width] = [view.getUint16(at + 5), view.getUint16(at + 7)];
+      return turnOf(bytes) > 4 ? width / height : height / width;
+    }
 };
+// Phones store a photo as their lens has seen it, and beside it which way is up. No office program and no PDF heeds that.
+const turnOf = (bytes) => {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  for (let at = 2; at + 18 < bytes.length && bytes[at] === 0xff && bytes[at + 1] !== 0xda; at += 2 + view.getUint16(at + 2)) {
+    if (bytes[at + 1] !== 0xe1 || view.getUint32(at + 4) !== 0x45786966) continue;
+    const start = at + 10, isLittle = bytes[start] === 0x49, end = Math.min(bytes.length, at + 2 + view.getUint16(at + 2)) - 12;
+    for (let entry = start + view.getUint32(start + 4, isLittle) + 2; entry <= end; entry += 12)
+      if (view.getUint16(entry, isLittle) === 0x0112) return view.getUint16(entry + 8, isLittle);
+  }
+  return 1;
+};
+const isTurned = (bytes) => ArrayBuffer.isView(bytes) && bytes[0] === 0xff && turnOf(bytes) > 1;
+const upright = (bytes) => jpeg(bytes, Infinity).catch(() => bytes);
 const fitInto = (width, height, bytes) => {
   const proportions = proportionsOf(bytes) || height / width, stretch = (proportions * width) / height;
   // What nearly fills a slide is to fill it.
