@@ -19,6 +19,7 @@ const host = createTestHost({
   "identity:logout": logout,
   "identity:login-policy": () => ({ loginMethods: ["EMAIL_CODE"], passwordMinimumLength: 8 }),
   "identity:remembered-login": () => ({}),
+  "productSettings:get-personal-preferences": () => ({ sendBehavior: "ENTER" }),
   "shell:close-window": closeWindow,
   "tabs:load": () => Promise.reject(new Error("OFFLINE")),
   "shell:window-state": () => ({ maximized: false }),

@@ -1,9 +1,11 @@
 import { pageDomain } from "../routes/pageDomain.ts";
+import { SendKeyProvider } from "./SendKeyProvider.tsx";
 
 const connections = () => import("./workspace/connectionSections.tsx");
 const personnel = () => import("./workspace/personnelSections.tsx");
 
 export const productSettingsDomain = pageDomain({
+  provider: SendKeyProvider,
   pages: { settings: async () => (await import("./SettingsPage.tsx")).DesktopSettingsPage },
   settingsFrame: async () => (await import("./SettingsPage.tsx")).SettingsFrame,
   settingsTabs: {

@@ -28,6 +28,9 @@ export const controlClass =
  */
 export const SavingContext = createContext<boolean | undefined>(undefined);
 
+/** Whether its writer sends messages with Ctrl or Command and Enter, so that Enter alone starts a new line. */
+export const SendsWithChordContext = createContext(false);
+
 /** A whole document pasted by mistake would freeze the page. */
 const MAX_LINE_LENGTH = 100_000;
 
@@ -40,7 +43,10 @@ interface TextProps<Element> {
   /** Another reason why the text can't be saved as it is. */
   readonly problem?: string | undefined;
   readonly onValueChange?: (value: string) => void;
-  /** Enter without Shift, and never the one that confirms an input method's candidate. */
+  /**
+   * Enter without Shift, and never the one that confirms an input method's candidate. In a text of several lines, the
+   * member's key for sending messages.
+   */
   readonly onEnter?: (event: KeyboardEvent<Element>) => void;
   readonly onChange?: (event: ChangeEvent<Element>) => void;
   readonly onKeyDown?: (event: KeyboardEvent<Element>) => void;
@@ -62,16 +68,19 @@ function cleanField(field: HTMLInputElement | HTMLTextAreaElement): void {
   field.setSelectionRange(caret, caret);
 }
 
-function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Props>({
-  maxLength = Infinity,
-  problem: given,
-  onValueChange,
-  onEnter,
-  onChange,
-  onKeyDown,
-  onBlur,
-  ...rest
-}: TextProps<Element> & Props) {
+function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Props>(
+  {
+    maxLength = Infinity,
+    problem: given,
+    onValueChange,
+    onEnter,
+    onChange,
+    onKeyDown,
+    onBlur,
+    ...rest
+  }: TextProps<Element> & Props,
+  needsChord = false,
+) {
   const t = useTranslate();
   const problem = given ?? excessError(String(rest.value ?? ""), maxLength, t);
   const isHeld = problem !== undefined;
@@ -96,6 +105,7 @@ function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Pr
       }
       onKeyDown?.(event);
       if (!onEnter || event.key !== "Enter" || event.shiftKey || event.defaultPrevented) return;
+      if (needsChord && !event.ctrlKey && !event.metaKey) return;
       event.preventDefault();
       // A held key would answer the next question, too.
       if (!event.repeat) onEnter(event);
@@ -161,7 +171,7 @@ export type TextareaProps = Omit<ComponentProps<"textarea">, keyof TextProps<HTM
 
 export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps) {
   const isSaving = use(SavingContext);
-  const { props, problem } = useTextProps<HTMLTextAreaElement, typeof rest>(rest);
+  const { props, problem } = useTextProps<HTMLTextAreaElement, typeof rest>(rest, use(SendsWithChordContext));
   return (
     <>
       <textarea

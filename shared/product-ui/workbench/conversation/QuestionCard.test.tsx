@@ -1,5 +1,7 @@
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { expect, test, vi } from "vitest";
+import { SendKeyProvider } from "../../../../src/renderer/productSettings/SendKeyProvider.tsx";
+import { fakeBridge } from "../../../../src/renderer/testing/fakeBridge.ts";
 import { screen, show, user, waitFor } from "../../../../src/renderer/testing/page.tsx";
 import { QuestionCard, type QuestionAnswer } from "./QuestionCard.tsx";
 
@@ -31,4 +33,19 @@ test("an answer that is being written stays until it is sent", async () => {
   await user.type(field(), "{Enter}");
   await waitFor(() => expect(field().value).toBe(""));
   expect(onAnswer).toHaveBeenLastCalledWith(expect.objectContaining({ text: table }));
+});
+
+test("whoever sends messages with Ctrl and Enter starts a new line of an answer with Enter", async () => {
+  const onAnswer = vi.fn<(answer: QuestionAnswer) => Promise<boolean>>(async () => true);
+  const { bridge } = fakeBridge({
+    productSettings: { getPersonalPreferences: () => ({ sendBehavior: "COMMAND_ENTER" }) },
+  });
+  const card = <QuestionCard entry={entry} draftKey="answer:ann:design:b:2" onAnswer={onAnswer} />;
+  await show(<SendKeyProvider>{card}</SendKeyProvider>, { bridge });
+  await user.type(
+    screen.getByRole("textbox"),
+    "The islands,{Enter}then the coast{Control>}{Enter}{/Control}",
+  );
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledOnce());
+  expect(onAnswer).toHaveBeenCalledWith(expect.objectContaining({ text: "The islands,\nthen the coast" }));
 });

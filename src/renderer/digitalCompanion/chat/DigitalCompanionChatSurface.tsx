@@ -14,6 +14,7 @@ import { currentWorkspace } from "../../../shared/identity/authState.ts";
 import { AccountContext, useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { watchOpenChat } from "../../inbox/notices/companionConversation.ts";
 import { OrchestrationsProvider } from "../../orchestrations/OrchestrationsProvider.tsx";
+import { SendKeyProvider } from "../../productSettings/SendKeyProvider.tsx";
 import { NavigationContext } from "../../shell/context.ts";
 import type { TabNavigation } from "../../tabs/navigation.ts";
 import { createDesktopWorkbenchInitialization } from "../../workbench/initialization.ts";
@@ -156,7 +157,9 @@ export function DigitalCompanionChatSurface() {
     <NavigationContext value={navigation}>
       {workspace ? (
         <OrchestrationsProvider>
-          <Chat />
+          <SendKeyProvider>
+            <Chat />
+          </SendKeyProvider>
           <EntryInputDialog />
         </OrchestrationsProvider>
       ) : (
