@@ -3,7 +3,7 @@ import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/
 import { writeDraft } from "@corvane/product-ui/data/drafts.ts";
 import { addableFile, requestKnowledgeAddition } from "@corvane/product-ui/knowledge/adding/requests.ts";
 import { textDraftKey } from "@corvane/product-ui/knowledge/document/textDraft.tsx";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { decide, press, screen, show, type, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
@@ -460,8 +460,14 @@ test("a changed file becomes its document's next version, unless a colleague has
     "libraries/rules/folders": () => ({ items: [] }),
     "documents/d1": () => terms,
     "documents/d1/passages": passages("Payment within 45 days"),
-    "sources/import": ({ items }: { items: readonly { replaces?: { rowVersion: number } }[] }) => {
-      imported.push(items);
+    "sources/import": ({
+      items,
+      submit,
+    }: {
+      readonly submit: boolean;
+      readonly items: readonly { readonly replaces?: { readonly rowVersion: number } }[];
+    }) => {
+      imported.push([submit, ...items]);
       if (items[0]?.replaces?.rowVersion !== terms.rowVersion)
         return { saved: [], failed: [{ sourceId: "s", code: "conflict" }] };
       terms = { ...terms, revision: terms.revision + 1, rowVersion: terms.rowVersion + 1 };
@@ -478,6 +484,10 @@ test("a changed file becomes its document's next version, unless a colleague has
     </>
   );
   await show(fakeShell().at("/knowledge/documents/d1", page), { bridge, toasts: true });
+  // Other files were last kept as drafts.
+  const last = { libraryId: "rules", folderId: null, publication: "draft" };
+  const stored = vi.spyOn(Storage.prototype, "getItem").mockReturnValue(JSON.stringify(last));
+  onTestFinished(() => stored.mockRestore());
   const choose = async () => {
     await user.click(await screen.findByRole("button", { name: "More actions" }));
     await user.click(await screen.findByRole("menuitem", { name: "New version from a file" }));
@@ -490,7 +500,7 @@ test("a changed file becomes its document's next version, unless a colleague has
   terms = { ...terms, rowVersion: 7 };
   await press("Add the new version");
   await screen.findByText("New version added");
-  expect(imported).toEqual([[{ sourceId: "s", replaces: { id: "d1", rowVersion: 7 } }]]);
+  expect(imported).toEqual([[true, { sourceId: "s", replaces: { id: "d1", rowVersion: 7 } }]]);
 
   await choose();
   terms = { ...terms, revision: 3, rowVersion: 9 };

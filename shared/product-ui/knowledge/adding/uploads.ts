@@ -83,17 +83,21 @@ function readTarget(key: string): { readonly target?: AddingTarget } {
   return isTarget ? { target: { libraryId, folderId, publication } } : {};
 }
 
+/** A draft stays one. Of anything else, the next version isn't left lying because other files were last kept as drafts. */
+const targetOf = ({ libraryId, folderId, reviewStatus }: KnowledgeDocument): AddingTarget => ({
+  libraryId,
+  folderId,
+  publication: reviewStatus === "draft" ? "draft" : "submit",
+});
+
 /** What is added becomes new documents, or the next version of `replaced`. */
-export function createAdding(
-  client: KnowledgeCenterClient,
-  replaced?: Pick<KnowledgeDocument, "id" | "revision" | "rowVersion">,
-): Adding {
+export function createAdding(client: KnowledgeCenterClient, replaced?: KnowledgeDocument): Adding {
   const targetKey = `cvn.knowledge.target.v1:${client.scope.workspaceId}:${client.scope.actorId}`;
   const store: Adding["store"] = createStore<ReturnType<Adding["store"]["get"]>>({
     rows: [],
     isRunning: false,
     isShown: false,
-    ...readTarget(targetKey),
+    ...(replaced ? { target: targetOf(replaced) } : readTarget(targetKey)),
   });
   let abort = new AbortController();
   const change = (id: string, changes: Partial<AddingRow>) =>
