@@ -246,29 +246,33 @@ test("others learn what an agent has said beside its work, but in a chat only wh
   expect(told(...chat).match(/<answer>/g)).toHaveLength(1);
 });
 
-test.each(["its card", "a message"])(
-  "in a chat, others learn what comes of an agent's question that was answered on %s, and only once",
-  (way) => {
-    const line = (id: string, text: string) => ({ id, line: earlierLine("Ann", text) });
-    const ask = (id: string, ...earlier: ReturnType<typeof line>[]) =>
-      ["turn.started", { task: withEarlierMessages(id, { id, earlier }), displayTask: id }] as const;
-    const say = (text: string) =>
-      ["delegate.answered", { agentId: "ada", name: "Ada", text: `<${text}>` }] as const;
-    const answer = way === "a message" ? [line("monday", "<monday>")] : [];
-    const chat = [line("q1", "<q1>"), ...answer, line(answerId("q1", "ada"), "<plan>")];
-    const { told: said } = conversationOf([
-      ask("q1"),
-      say("which day?"),
-      ["turn.finished", { isAsking: true }],
-      way === "a message" ? ask("monday", line("q1", "<q1>")) : ["turn.started", { task: "monday" }],
-      say("plan"),
-      ["turn.finished", {}],
-      ask("q2", ...chat),
-      ask("q3", ...chat, line("q2", "<q2>")),
+test("in a chat, others learn what comes of an agent's question, and nothing of an answer that was taken back", () => {
+  const line = (id: string, text: string) => ({ id, line: earlierLine("Ann", text) });
+  const ask = (id: string, ...earlier: ReturnType<typeof line>[]) =>
+    ["turn.started", { task: withEarlierMessages(id, { id, earlier }), displayTask: id }] as const;
+  const say = (text: string) =>
+    ["delegate.answered", { agentId: "ada", name: "Ada", text: `<${text}>` }] as const;
+  const question = [ask("q1"), say("which day?"), ["turn.finished", { isAsking: true }]] as const;
+  const known = (...events: Parameters<typeof conversationOf>[0]) =>
+    conversationOf([...question, ...events])
+      .told.handOver("", "ben", new Told())
+      .match(/<[\w ?]+>/g);
+  const answer = line(answerId("q1", "ada"), "<plan>");
+  for (const [given, ...said] of [
+    // On its card.
+    [["turn.started", { task: "monday" }] as const],
+    [ask("monday", line("q1", "")), line("monday", "")],
+  ] as const) {
+    const chat = [line("q1", "q1"), ...said.map(({ id }) => line(id, id)), answer];
+    expect(known(given, say("plan"), ask("q2", ...chat), ask("q3", ...chat, line("q2", "")))).toEqual([
+      "<plan>",
     ]);
-    expect(said.handOver("", "ben", new Told()).match(/<[\w ?]+>/g)).toEqual(["<plan>"]);
-  },
-);
+  }
+  const chat = [line("q1", "q1"), line("monday", "")];
+  expect(known(ask("monday", line("q1", "q1")), say("monday it is"), ask("q2", ...chat))).toEqual([
+    "<which day?>",
+  ]);
+});
 
 test("what an agent has made of others' answers is told in a chat, too, where it closes one of them", () => {
   const ask = (id: string, ...earlier: { readonly id: string; readonly line: string }[]) =>

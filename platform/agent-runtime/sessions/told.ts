@@ -30,6 +30,8 @@ interface Said {
   readonly by?: string | undefined;
   /** It stood beside an agent's work: whoever watched that has read it, but chats get only the answer. */
   readonly isRemark?: boolean;
+  /** The ids of the message that it answers, and of the user's answers to questions since. */
+  readonly madeOf?: readonly string[];
   /** The list of its files, for whoever works in the same folder. */
   readonly files?: string | undefined;
   /** The user has stopped the work on it. */
@@ -122,8 +124,8 @@ export class Told {
   #number = 0;
   /** The id of the message that came last. */
   #messageId = "";
-  /** The id of the one that is being answered: whoever answers an agent's question has it go on with that. */
-  #answeredId = "";
+  /** The id of the one that is being answered, and of those that have answered an agent's questions about it. */
+  #answering: readonly string[] = [];
   #today: string | undefined;
   /** Where it came from a chat, its id there. */
   chatId: string | undefined;
@@ -191,7 +193,7 @@ export class Told {
     this.#messages += 1;
     this.#messageId = id ?? `${this.#messages}`;
     if (answersQuestion) this.#goOn();
-    else this.#answeredId = this.#messageId;
+    this.#answering = [...(answersQuestion ? this.#answering : []), this.#messageId];
     this.chatId = id;
     this.#handedOver = id ?? this.#handedOver;
     // Where the agent has read one of them, none is missing in between. Much may have been said before it answered.
@@ -221,7 +223,7 @@ export class Told {
 
   /** Chats get what the agents answer in the end, and not what they have asked before that. */
   #goOn(): void {
-    const isOpen = ({ id }: Said) => questionOf(id) === this.#answeredId;
+    const isOpen = ({ id }: Said) => questionOf(id) === this.#answering[0];
     for (const { id } of this.#said.filter(isOpen)) this.#known.set(id, this.#number);
     this.#said = this.#said.map((each) => (isOpen(each) ? { ...each, isRemark: true } : each));
   }
@@ -301,7 +303,11 @@ export class Told {
     const now = chat.flatMap((message) => [
       ...toldOf(message),
       ...before.filter(
-        ({ id }) => questionOf(id) === message.id && standing.has(message.id) && !answered.has(message.id),
+        ({ id, madeOf }) =>
+          questionOf(id) === message.id &&
+          standing.has(message.id) &&
+          !answered.has(message.id) &&
+          !madeOf?.some((each) => this.isTakenBack(each)),
       ),
     ]);
     this.#said = [...new Set(now)];
@@ -353,7 +359,8 @@ export class Told {
   answered(text: string, by?: { readonly id: string; readonly name: string }, isRemark = false): void {
     if (text.trim() === "") return;
     const said = { from: by?.name ?? "Answer", text };
-    this.#add({ id: answerId(this.#answeredId, by?.id ?? ""), said, by: by?.id, isRemark, day: this.#today });
+    const id = answerId(this.#answering[0] ?? this.#messageId, by?.id ?? "");
+    this.#add({ id, said, by: by?.id, isRemark, madeOf: this.#answering, day: this.#today });
   }
 
   /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
