@@ -73,6 +73,7 @@ import {
   findRun,
   loadDefinition,
   openTitle,
+  runInConversation,
   runTable,
   strandedAutomations,
   type StoredAutomation,
@@ -199,8 +200,13 @@ export const automations = controlPlaneModule({
       );
     }),
     provide(connectorAgreements, (plane) => (actorId, workId) => {
-      // A conversation's turns have names that begin with the run's.
-      const run = runOfWork(plane, workId) ?? findRun(plane, workId.replace(/:.*/, ""));
+      const { type, id = "" } = plane.service(executionQueue).find(workId)?.source ?? {};
+      const run =
+        runOfWork(plane, workId) ??
+        // Of agents whose instructions its creator may not read, each turn there is an execution.
+        (type === "DIRECT" ? runInConversation(plane, actorId, id) : undefined) ??
+        // The other turns have names that begin with the run's.
+        findRun(plane, workId.replace(/:.*/, ""));
       return (run?.createdBy === actorId && loadDefinition(plane, run).connectorUse) || [];
     }),
     provide(fileReferences, (plane) => ({

@@ -1,3 +1,6 @@
+import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
+import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import { automationConversationId } from "@corvane/client-sdk/automations/runs.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { McpConnectorInput } from "@corvane/client-sdk/connectors/records.ts";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
@@ -94,6 +97,40 @@ test("an automation uses a colleague's connector as its creator has agreed, and 
   expect(await run(agreed)).toEqual({ tools: ["post_notice"], starts: true });
   await change({ arguments: ["--team", "theirs"] }, more.version);
   expect(await run(agreed)).toEqual({ tools: [], starts: false });
+});
+
+test("what its creator has agreed to holds where an agent whose instructions they may not read works in its conversation", async () => {
+  const { ben, agent, nextUse } = await startColleagues();
+  const offered = await ben.api.listAutomationConnectorsV1("AGENT", agent);
+  const { id } = await ben.api.createAutomationV1({
+    title: "Notice",
+    description: composeAutomationDescription("Post the notice", {
+      ...defaultAutomationProfile(),
+      showInWorkspace: true,
+    }),
+    mode: "RUN_ONLY",
+    concurrencyPolicy: "QUEUE",
+    executorKind: "AGENT",
+    executorId: agent,
+    subscriberIds: [],
+    triggers: [{ kind: "MANUAL", enabled: true }],
+    connectorUse: offered.map(({ serverId, target, tools }) => ({ serverId, target, tools })),
+  });
+  await ben.api.authorizeAutomationRunsV1(id);
+  const started = { input: { kind: "MANUAL", payload: "" }, idempotencyKey: id } as const;
+  const run = await ben.api.triggerAutomationV1(id, started);
+  const { version: expectedVersion } = await ben.api.getAgentV1(agent);
+  async function work(conversationId: string) {
+    const prompt = "Post the notice";
+    await ben.api.startAgentRunV1(agent, { expectedVersion, prompt, userText: prompt, conversationId });
+    return nextUse()?.tools;
+  }
+  const conversation = automationConversationId(run.id);
+  expect(await work("another")).toEqual([]);
+  expect(await work(conversation)).toEqual(["post_notice"]);
+  // Afterwards its creator is there to be asked.
+  await ben.api.reportAutomationConversationV1(run.id, { hasBegun: true, omissions: [] });
+  expect(await work(conversation)).toEqual([]);
 });
 
 test("its creator is asked about the connectors of everybody who may come to work for it, also in a flow", async () => {

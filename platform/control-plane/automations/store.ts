@@ -11,6 +11,7 @@ import type { AutomationExecutor, AutomationRecord } from "@corvane/client-sdk/a
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
+  automationConversationId,
   isAutomationWorkspaceConversationRun,
 } from "@corvane/client-sdk/automations/runs.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -289,6 +290,17 @@ export function findRun({ sql }: ControlPlane, id: string): StoredRun | undefine
   const row = sql.get`SELECT data FROM automation_runs WHERE id = ${id}`;
   return row && (JSON.parse(String(row["data"])) as StoredRun);
 }
+
+/** The run that is at work there. What its creator does there afterwards belongs to none. */
+export const runInConversation = ({ sql }: ControlPlane, actorId: string, conversationId: string) =>
+  sql.all`SELECT data FROM automation_runs
+    WHERE data ->> '$.createdBy' = ${actorId} AND data ->> '$.completedAt' IS NULL`
+    .map((row) => JSON.parse(String(row["data"])) as StoredRun)
+    .find(
+      (run) =>
+        isInConversation(run) &&
+        [run.workItemId ?? run.id, run.automationId].map(automationConversationId).includes(conversationId),
+    );
 
 /** Oldest first. */
 export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): StoredRun[] =>

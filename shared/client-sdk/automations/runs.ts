@@ -102,6 +102,12 @@ export interface AutomationRun {
   readonly completedAt?: string | undefined;
 }
 
+export const AUTOMATION_CONVERSATION_PREFIX = "automation-";
+
+/** On its creator's desktop. The key is the run, its task or, where all runs share one conversation, their automation. */
+export const automationConversationId = (key: string): string =>
+  AUTOMATION_CONVERSATION_PREFIX + key.replaceAll("-", "");
+
 /** "ORIGINAL" repeats the run with the definition that it had. */
 export const AUTOMATION_RETRY_MODES = ["ORIGINAL", "CURRENT"] as const;
 export type AutomationRetryMode = (typeof AUTOMATION_RETRY_MODES)[number];
