@@ -366,6 +366,26 @@ test("the next order to an agent isn't the answer to a question that the user ha
   expect(runs[1]?.["prompt"]).not.toContain("Write it");
 });
 
+test("an automation's run says why its agent couldn't do it, and the next run is no answer to a question", async () => {
+  const formal = await worker("formal", [], { prefersFormalRun: true });
+  const runs: ValueRecord[] = [];
+  const ends = [
+    { output: "For whom?", awaitingUserInput: true, humanRequestId: "h1" },
+    { output: "The shop is closed.", awaitingUserInput: true },
+  ];
+  const { prompt, runtime } = await startConversation([], {
+    answer(_method, params) {
+      const end = ends[runs.push(params) - 1];
+      if (!end) throw new Error("AGENT_BUDGET_EXCEEDED");
+      return { attemptId: randomUUID(), ...end };
+    },
+  });
+  for (const automationRun of ["monday", "tuesday", "wednesday"])
+    await prompt("Order bread", { ...to(formal), automationRun });
+  expect(runs.map(({ resumeAttemptId }) => resumeAttemptId)).toEqual([undefined, undefined, undefined]);
+  expect(runtime.said()).toMatch(/The shop is closed\.\n\nCORVANE_RESULT: BLOCKED.+\n\nCORVANE_RESULT: BLOCKED$/s);
+});
+
 test("of a message that has waited, everybody who works on it reads when it was written", async () => {
   const own = await worker("own", []);
   const formal = await worker("formal", [], { prefersFormalRun: true });

@@ -1,9 +1,11 @@
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { parseWorkbenchExecutableMentions, placeOfName } from "@corvane/client-sdk/workbench/mentions.ts";
+import { blockedReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { showAnswer } from "../loop/modelStreamer.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
-import { choiceQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
+import { choiceQuestion, type Assignment, type Outcome, type PendingDelegation } from "./assignment.ts";
 import { FORMAL_COMMAND, taskFrom } from "./roster.ts";
 import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./runAssignment.ts";
 
@@ -29,7 +31,8 @@ function resumed(
     const again = { ...failed, isHandOver };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
   }
-  if (prompt.followsStop) return [];
+  // An automation's next run is an order of its own.
+  if (prompt.followsStop || prompt.automationRun !== undefined) return [];
   const typed = prompt.userText.trim();
   const named = roster.filter(({ name }) => placeOfName(typed, name) === 0);
   const mentioned = new Set(parseWorkbenchExecutableMentions(typed).map(({ id }) => id));
@@ -85,6 +88,13 @@ function askHowToGoOn(turn: Turn, assignment: Assignment, failure: string, trans
   return askUserFor(turn, { questions: [question], actor: undefined }, translate);
 }
 
+/** Why the delegate does nothing more, whatever somebody answers. Without anybody there, that is how the work has ended. */
+function reasonOfEnd(outcome: Outcome): string | undefined {
+  if (outcome.status === "failed") return outcome.text;
+  const isBlocked = outcome.status === "asked" && outcome.attemptId && !outcome.humanRequestId;
+  return isBlocked ? outcome.questions.map(({ question }) => question).join("\n") : undefined;
+}
+
 /**
  * A message for exactly one delegate, or the answer to a delegate's question, goes there without a model
  * in between. Returns the turn's end, or nothing when the session's own agent has to go on.
@@ -113,6 +123,11 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
   // Nobody would answer, and another agent's model may be away as well.
   if (outcome.status === "failed" && turn.prompt.isUnwatched && modelFailureCodeIn(outcome.text))
     throw new Error(outcome.text);
+  const reason = turn.prompt.automationRun === undefined ? undefined : reasonOfEnd(outcome);
+  if (reason !== undefined) {
+    showAnswer(turn, blockedReply(reason));
+    return { stopReason: "end_turn" };
+  }
   if (outcome.status === "failed") return askHowToGoOn(turn, assignment, outcome.text, translate);
   return pauseForQuestions(turn, finished, translate) ?? { stopReason: "end_turn" };
 }
