@@ -1,6 +1,7 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/groupChats/records.ts";
 import type { MeetingCommand } from "@corvane/client-sdk/meetings/commands.ts";
 import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbenchContext.ts";
@@ -670,6 +671,23 @@ test("the next run in a task or under Messages knows what a member has answered 
   for (const conversation of selectConversations(plane, fragment`id = ${id}`))
     answerNext(plane, caller, conversation);
   expect((await run()).prompt).toMatch(told);
+});
+
+test("who goes on with what a colleague's agent was at hears of its steps, and not what they were about", async () => {
+  const { plane, caller, enqueue, run, report, queue, addMember } = await start();
+  const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
+  const ben = actAs(plane, { ...addMember("MEMBER", "ben@example.com"), locale: "en-US" });
+  const tell = () => workPrompt(plane, ben, item, "Scout", { askedBy: ben.actorId }).prompt;
+  const attemptId = enqueue({ workItemId: item.id });
+  await report(await run(), 1, {
+    usage: { ...NO_USAGE, toolCalls: 1 },
+    messages: [{ kind: "TOOL_CALL", tool: "order_tents", content: '{"card":"4242"}' }],
+  });
+  queue.cancel(attemptId, "Enough");
+  expect(tell()).not.toContain("order_tents");
+  plane.sql.run`UPDATE executions SET control = json_set(control, '$.hasEffects', json('true'))`;
+  expect(tell()).toMatch(/order_tents \(perhaps not finished\).*Ask before/);
+  expect(tell()).not.toContain("4242");
 });
 
 test("in a conversation of the workbench, a recorded run knows what the stopped one before it had done", async () => {

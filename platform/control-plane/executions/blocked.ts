@@ -5,6 +5,7 @@ import { fragment } from "../storage/fragments.ts";
 import { MAX_TOLD_STEPS, stepsTaken } from "./messages.ts";
 import type { WorkPlace } from "./services.ts";
 import { selectExecutions } from "./store.ts";
+import { mayHaveActed } from "./transitions.ts";
 
 const MAX_CUT_OFF = 3;
 /** Of the latest runs. Whoever goes on with what was cut off before those says with what. */
@@ -27,23 +28,27 @@ export function blockedIn(plane: ControlPlane, reader: WorkspaceCaller, workItem
 }
 
 /**
- * What the reader's own latest runs had done there that have ended without a result: others' inputs are theirs. Who has
- * answered a question since needn't have told all of it.
+ * What the latest runs had done there that have ended without a result. Who has answered a question since needn't have told
+ * all of it.
  */
 export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: WorkPlace): string[] {
   const timeOf = saidTimesFor(plane, reader);
   const there =
     "workItemId" in place
       ? fragment`work_item_id = ${place.workItemId} AND record ->> 'visibility' = 'WORKSPACE'`
-      : fragment`source_id = ${place.conversationId} AND record ->> 'workerId' = ${place.workerId}`;
+      : fragment`source_id = ${place.conversationId} AND record ->> 'workerId' = ${place.workerId}
+          AND record ->> 'requesterId' = ${reader.actorId}`;
   const latest = selectExecutions(
     plane,
-    fragment`${there} AND record ->> 'requesterId' = ${reader.actorId} AND control ->> 'isTakenBack' IS NULL
+    fragment`${there} AND control ->> 'isTakenBack' IS NULL
       ORDER BY position DESC LIMIT ${MAX_RUNS_AGO}`,
   );
   const cutOff = latest.filter(({ record }) => CUT_OFF_STATES.includes(record.state)).slice(0, MAX_CUT_OFF);
-  const told = cutOff.toReversed().flatMap(({ record: { id, workerName, finishedAt = "" } }) => {
-    const steps = stepsTaken(plane, id);
+  const told = cutOff.toReversed().flatMap((execution) => {
+    const { id, requesterId, workerName, finishedAt = "" } = execution.record;
+    const isOthers = requesterId !== reader.actorId;
+    if (isOthers && !mayHaveActed(execution)) return [];
+    const steps = stepsTaken(plane, id, isOthers);
     return steps.length > 0 ? earlierLine(workerName, steps.join("\n"), { at: timeOf(finishedAt) }) : [];
   });
   return told.slice(firstWithRoom(told, MAX_TOLD_STEPS));

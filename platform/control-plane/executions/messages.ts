@@ -18,6 +18,9 @@ const PAGE_SIZE = 500;
 /** In characters, of all steps and of what each was given. */
 export const MAX_TOLD_STEPS = 20_000;
 const MAX_TOLD_INPUT = 300;
+/** For whoever goes on with a colleague's work: what each step was given is theirs. */
+const OTHERS_STEPS =
+  "(Somebody else had asked for this, and only they may read what each step was about. Ask before you take one again that sends, orders, pays or deletes something.)";
 /** Larger batches don't travel in an event. */
 const MAX_EVENT_CONTENT_LENGTH = 16_000;
 
@@ -77,7 +80,7 @@ export const toolResults = ({ sql }: ControlPlane, attemptId: string): string[] 
  * The latest steps that were taken, as lines for whoever goes on where no answer tells of them. Files that were made then
  * have stayed in the execution's own folder, and would else pass for delivered.
  */
-export function stepsTaken({ sql }: ControlPlane, attemptId: string): string[] {
+export function stepsTaken({ sql }: ControlPlane, attemptId: string, isOthers = false): string[] {
   const messages = sql.all`SELECT seq, kind, tool, occurred_at AS occurredAt, CASE
       WHEN kind = 'TOOL_CALL' THEN substr(content, 1, ${MAX_TOLD_INPUT + 1})
       WHEN json_valid(content) THEN content ->> 'status' END AS content
@@ -87,7 +90,7 @@ export function stepsTaken({ sql }: ControlPlane, attemptId: string): string[] {
   const steps = messages.flatMap(({ seq, kind, tool, content }) => {
     const result = results.get(seq);
     if (kind !== "TOOL_CALL" || result?.content === "failed") return [];
-    const step = `${tool} ${previewText(content, MAX_TOLD_INPUT)}`;
+    const step = isOthers ? String(tool) : `${tool} ${previewText(content, MAX_TOLD_INPUT)}`;
     return result ? step : `${step} (perhaps not finished)`;
   });
   if (steps.length === 0) return [];
@@ -96,6 +99,7 @@ export function stepsTaken({ sql }: ControlPlane, attemptId: string): string[] {
     "Steps that were already taken by then (in your folder, only what you find there now is left of them):",
     ...latest,
     ...(latest.length < steps.length ? [`(The latest ${latest.length} of ${steps.length} steps.)`] : []),
+    ...(isOthers ? [OTHERS_STEPS] : []),
   ];
 }
 
