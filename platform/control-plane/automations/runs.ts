@@ -139,12 +139,12 @@ function isHeld(plane: ControlPlane, automation: StoredAutomation, run: StoredRu
 }
 
 function attempt(plane: ControlPlane, automation: StoredAutomation, run: StoredRun): void {
-  const { id: runId, inputSnapshot: input, workItemId, createdAt: askedAt, startedOn } = run;
+  const { id: runId, inputSnapshot: input, workItemId, createdAt: askedAt, startedOn, retryOf } = run;
   const number = run.startedAt ? run.attempt + 1 : 1;
   const definition = definitionFor(plane, automation, run);
   const { definitionVersion } = definition === automation ? automation : run;
   const order = { isOrder: isOrder(run), askedAt };
-  const begun = { runId, attempt: number, input, workItemId, startedOn };
+  const begun = { runId, attempt: number, input, workItemId, startedOn, retryOf };
   const start = { automation, definition, ...begun, ...order };
   save(plane, run, {
     ...startWork(plane, start),
@@ -244,7 +244,7 @@ export function startRun(
     return create({ status: "QUEUED" });
   const repeated = retry?.asItWas ? retry.of : undefined;
   const order = { isOrder: isOrdered, askedAt: isoTime(plane.now()) };
-  const begun = { runId, attempt: 1, input, workItemId: null, startedOn };
+  const begun = { runId, attempt: 1, input, workItemId: null, startedOn, retryOf: retry?.of.id };
   const start = { automation, definition, ...begun, repeated, ...order };
   return create(startWork(plane, start));
 }

@@ -7,6 +7,8 @@ import {
   type AutomationRunInput,
 } from "@corvane/client-sdk/automations/runs.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { earlierLine, firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
@@ -27,6 +29,7 @@ import type { Outcome } from "./outcomes.ts";
 import {
   automationTable,
   executionsOf,
+  findRun,
   flowRunOf,
   opensConversation,
   openTitle,
@@ -50,10 +53,30 @@ const MIN_WAIT_MS = 60 * 60_000;
 const dueAtOf = ({ input, isOrder, askedAt }: Pick<Start, "input" | "isOrder" | "askedAt">) =>
   input.scheduledAt ?? (isOrder ? askedAt : undefined);
 
+const DONE_BEFORE =
+  "This run was begun before, and then failed or was stopped. Go on from there: don't send, order or change again what is done.";
+
+/** Of the run that is done again, and of those that it repeats: until one has done its work, what is done stays done. */
+function stepsBefore(plane: ControlPlane, retryOf: string | undefined): string[] {
+  const run = retryOf === undefined ? undefined : findRun(plane, retryOf);
+  if (!run || run.status === "COMPLETED") return [];
+  const steps = executionsOf(plane, run).flatMap(({ id, workerName }) => {
+    const taken = plane.service(executionQueue).stepsTaken(id);
+    return taken.length > 0 ? earlierLine(workerName, taken.join("\n")) : [];
+  });
+  return [...stepsBefore(plane, run.retryOf), ...steps];
+}
+
+function describeStepsBefore(plane: ControlPlane, { retryOf }: Start): string {
+  const steps = stepsBefore(plane, retryOf);
+  return steps.length > 0 ? [DONE_BEFORE, ...steps.slice(firstWithRoom(steps))].join("\n") : "";
+}
+
 const runUnattended =
   (plane: ControlPlane, { definition, ...start }: Start) =>
   (task: ExecutionTask): ExecutionTask => ({
     ...task,
+    prompt: withBackground(describeStepsBefore(plane, { definition, ...start }), task.prompt),
     userText: userTextOf(definition),
     timeZone: timeZoneOf(start),
     dueAt: dueAtOf(start),
@@ -128,6 +151,8 @@ interface Start {
   readonly askedAt: string;
   /** Of an earlier attempt. */
   readonly workItemId: string | null;
+  /** The run that somebody has done again. */
+  readonly retryOf: string | undefined;
   /** What somebody has done again as it was. */
   readonly repeated?: StoredRun | undefined;
 }

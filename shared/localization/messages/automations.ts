@@ -171,6 +171,18 @@ export const automationsMessages = defineMessages({
     "すでに外部に変更を加えたステップが、もう一度実行されることがあります。失敗した箇所から続けるには、フローの実行を開いてください。",
     "이미 외부에 변경을 가한 단계가 한 번 더 실행될 수 있습니다. 실패한 곳부터 이어서 하려면 흐름의 해당 실행을 여세요.",
   ],
+  "automation.retry.conversationTitle": [
+    "再次运行吗？",
+    "Run this again?",
+    "もう一度実行しますか？",
+    "다시 실행할까요?",
+  ],
+  "automation.retry.conversationHint": [
+    "新的对话不知道上次已经做了什么，可能会再做一遍。要从中断处继续，请打开上次的对话，写“继续”。",
+    "A new conversation doesn't know what was done already, and may do it once more. To go on where it ended, open the conversation and write “Go on”.",
+    "新しい会話は、前回すでに行ったことを知らず、もう一度行うことがあります。中断した箇所から続けるには、前回の会話を開いて「続けて」と書いてください。",
+    "새 대화는 이미 한 일을 알지 못해 한 번 더 할 수 있습니다. 끝난 곳부터 이어서 하려면 그 대화를 열고 “계속”이라고 쓰세요.",
+  ],
   "automation.retry.CURRENT": ["按现在的设置", "With today's settings", "現在の設定で", "현재 설정으로"],
   "automation.webhook.title": ["Webhook 密钥", "Webhook secrets", "Webhook のシークレット", "웹훅 시크릿"],
   "automation.webhook.hint": [

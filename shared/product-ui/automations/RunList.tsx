@@ -45,17 +45,20 @@ const MAX_WHOLE_RESULT = 200;
 const MAX_SHOWN_ORDER = 300;
 const MAX_WHOLE_LINES = 4;
 
-function Retry({ run, asks }: { readonly run: AutomationRun; readonly asks: boolean }) {
+/** Other runs know what the one before had done. */
+type Again = "flow" | "conversation" | undefined;
+
+function Retry({ run, asks }: { readonly run: AutomationRun; readonly asks: Again }) {
   const t = useTranslate();
   const confirm = useConfirm();
   const command = useAutomationCommand();
   const retry = async (retryMode: (typeof AUTOMATION_RETRY_MODES)[number]) => {
-    const question = {
-      title: t("automation.retry.flowTitle"),
-      description: t("automation.retry.flowHint"),
+    const question = asks && {
+      title: t(`automation.retry.${asks}Title`),
+      description: t(`automation.retry.${asks}Hint`),
       confirmLabel: t("automation.retry"),
     };
-    if (asks && !(await confirm(question))) return;
+    if (question && !(await confirm(question))) return;
     command.mutate({ command: "retry-run", automationId: run.automationId, runId: run.id, retryMode });
   };
   return (
@@ -174,6 +177,8 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   const hasLongResult = !missed && !failure && !isAutomationWorkspaceConversationRun(run) && isLong(run);
   const hasConversation = artifacts.some(({ uri }) => uri.startsWith(SESSION_LINK));
   const place = hasConversation ? "conversation" : workItem ? "task" : undefined;
+  const isCutOff = hasConversation && (status === "FAILED" || status === "CANCELLED");
+  const asks = isFlow ? workItem && "flow" : isCutOff ? "conversation" : undefined;
   return (
     <li className="grid gap-1.5 px-4 py-3">
       <div className="flex min-h-7 items-center gap-3">
@@ -185,7 +190,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
         </Badge>
         <span className="shrink-0">{format.dateTime(run.createdAt)}</span>
         <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>
-        {canRetry && isFinished && <Retry run={run} asks={isFlow && workItem !== undefined} />}
+        {canRetry && isFinished && <Retry run={run} asks={asks ?? undefined} />}
       </div>
       {payload && (
         <p className="truncate font-mono text-sm text-muted">{payload.slice(0, MAX_SHOWN_ORDER)}</p>
