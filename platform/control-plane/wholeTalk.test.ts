@@ -1,4 +1,5 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
@@ -8,6 +9,7 @@ import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbe
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierMessageLines, MAX_EARLIER_LENGTH } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import { isTakenBack, takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { expect, test } from "vitest";
 import { createMessageTransport } from "../../src/main/groupChats/work/transport.ts";
@@ -703,6 +705,15 @@ test("in a conversation of the workbench, a recorded run knows what the stopped 
   const next = await ask("Go on");
   expect(next.prompt).toMatch(/^Go on\n\n[^]*order_tents {}/m);
   queue.cancel(next.attemptId, "Enough");
+  // An automation orders them once more, unless it goes on with the same run.
+  for (const [notes, isTold] of [
+    [UNATTENDED_RUN, false],
+    [`${UNATTENDED_RUN}\n\n${CONTINUED_RUN}`, true],
+  ] as const) {
+    const { prompt, attemptId } = await ask(`Order the tents${DELEGATION_BACKGROUND_MARKER}${notes}`);
+    expect(prompt.includes("order_tents")).toBe(isTold);
+    queue.cancel(attemptId, "Enough");
+  }
   const answer = { outcome: { type: "SUCCEEDED", response: "Twelve." } } as const;
   await report(await ask("How many?"), 1, answer);
   const later = await ask("Go on");

@@ -383,7 +383,11 @@ test("an automation's run says why its agent couldn't do it, and the next run is
   for (const automationRun of ["monday", "tuesday", "wednesday"])
     await prompt("Order bread", { ...to(formal), automationRun });
   expect(runs.map(({ resumeAttemptId }) => resumeAttemptId)).toEqual([undefined, undefined, undefined]);
-  expect(runtime.said()).toMatch(/The shop is closed\.\n\nCORVANE_RESULT: BLOCKED.+\n\nCORVANE_RESULT: BLOCKED$/s);
+  await prompt("Go on", { participants: [formal.delegate], requester: { locale: "en-US" } });
+  expect(runs[3]?.["prompt"]).toMatch(/^Order bread/);
+  expect(runtime.said()).toMatch(
+    /The shop is closed\.\n\nCORVANE_RESULT: BLOCKED.+\n\nCORVANE_RESULT: BLOCKED/s,
+  );
 });
 
 test("of a message that has waited, everybody who works on it reads when it was written", async () => {

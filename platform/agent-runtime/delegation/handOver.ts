@@ -64,12 +64,8 @@ function addressed(turn: Turn): Assignment[] {
   }));
 }
 
-/**
- * A delegate's work is never taken over without the user's consent. Rooms and phones show nothing but the question, so
- * that says why.
- */
-function askHowToGoOn(turn: Turn, assignment: Assignment, failure: string, translate: Translate): TurnEnd {
-  const { delegate, task, resumes, isFormal = false } = assignment;
+/** So that "Go on" has the delegate do it again. */
+function rememberFailed(turn: Turn, { delegate, task, resumes, isFormal = false }: Assignment): void {
   const failed = {
     agentId: delegate.id,
     task: resumes ? `${resumes.task}\n\n${task}` : task,
@@ -80,6 +76,15 @@ function askHowToGoOn(turn: Turn, assignment: Assignment, failure: string, trans
     paused: [],
     failed,
   } satisfies PendingDelegation);
+}
+
+/**
+ * A delegate's work is never taken over without the user's consent. Rooms and phones show nothing but the question, so
+ * that says why.
+ */
+function askHowToGoOn(turn: Turn, assignment: Assignment, failure: string, translate: Translate): TurnEnd {
+  const { delegate } = assignment;
+  rememberFailed(turn, assignment);
   const reason = previewText(failure, MAX_REASON_LENGTH);
   const question = choiceQuestion(translate("howToGoOn", { name: delegate.name, reason }), [
     translate("delegateAgain"),
@@ -125,6 +130,7 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
     throw new Error(outcome.text);
   const reason = turn.prompt.automationRun === undefined ? undefined : reasonOfEnd(outcome);
   if (reason !== undefined) {
+    rememberFailed(turn, assignment);
     showAnswer(turn, blockedReply(reason));
     return { stopReason: "end_turn" };
   }

@@ -678,7 +678,9 @@ test("an attempt that may have sent something isn't repeated", async () => {
     const request = { mode: "CURRENT", idempotencyKey } as const;
     await client.retryAutomationRunV1(...own, run?.id ?? "", request, newToken());
     const again = unfinished()[0]?.id ?? "";
-    expect(taskOf(plane, again).prompt).toMatch(/don't send, order or change again.*\n.*order_tents {}[^]*\nSum up$/);
+    expect(taskOf(plane, again).prompt).toMatch(
+      /Don't send, order or change.*\n.*order_tents {}[^]*\nSum up$/,
+    );
     end("CANCELLED");
   }
   await trigger(id);

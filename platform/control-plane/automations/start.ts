@@ -54,7 +54,7 @@ const dueAtOf = ({ input, isOrder, askedAt }: Pick<Start, "input" | "isOrder" | 
   input.scheduledAt ?? (isOrder ? askedAt : undefined);
 
 const DONE_BEFORE =
-  "This run was begun before, and then failed or was stopped. Go on from there: don't send, order or change again what is done.";
+  "This run was begun before, and then failed or was stopped. Don't send, order or change once more what was done just as its task asks for it:";
 
 /** Of the run that is done again, and of those that it repeats: until one has done its work, what is done stays done. */
 function stepsBefore(plane: ControlPlane, retryOf: string | undefined): string[] {

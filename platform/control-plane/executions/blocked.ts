@@ -43,7 +43,7 @@ export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: Wo
     fragment`${there} AND control ->> 'isTakenBack' IS NULL
       ORDER BY position DESC LIMIT ${MAX_RUNS_AGO}`,
   );
-  const cutOff = latest.filter(({ record }) => CUT_OFF_STATES.includes(record.state)).slice(0, MAX_CUT_OFF);
+  const cutOff = latest.filter(({ record }) => CUT_OFF_STATES.includes(record.state));
   const told = cutOff.toReversed().flatMap((execution) => {
     const { id, requesterId, workerName, finishedAt = "" } = execution.record;
     const isOthers = requesterId !== reader.actorId;
@@ -51,5 +51,7 @@ export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: Wo
     const steps = stepsTaken(plane, id, isOthers);
     return steps.length > 0 ? earlierLine(workerName, steps.join("\n"), { at: timeOf(finishedAt) }) : [];
   });
-  return told.slice(firstWithRoom(told, MAX_TOLD_STEPS));
+  // Of those that had begun with something.
+  const last = told.slice(-MAX_CUT_OFF);
+  return last.slice(firstWithRoom(last, MAX_TOLD_STEPS));
 }

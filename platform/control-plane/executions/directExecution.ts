@@ -1,3 +1,4 @@
+import { CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { DirectExecutionRequestBody } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -28,6 +29,9 @@ interface DirectWork {
   readonly conversationId?: string | undefined;
 }
 
+/** With the same words as the one before, which had perhaps done some of it. */
+const isNextRun = (prompt: string) => prompt.includes(UNATTENDED_RUN) && !prompt.includes(CONTINUED_RUN);
+
 /** Each run starts afresh, and its conversation tells only what earlier ones have answered. */
 export function directWork(
   plane: ControlPlane,
@@ -36,7 +40,9 @@ export function directWork(
 ): Pick<ExecutionTask, "prompt" | "source"> {
   if (isTest) return { prompt, source: { type: "AGENT_TEST" } };
   if (!conversationId) return { prompt, source: { type: "DIRECT" } };
-  const cutOff = plane.service(executionQueue).cutOffIn(caller, { conversationId, workerId });
+  const cutOff = isNextRun(prompt)
+    ? []
+    : plane.service(executionQueue).cutOffIn(caller, { conversationId, workerId });
   const seam = prompt.includes(DELEGATION_BACKGROUND_MARKER) ? "\n\n" : DELEGATION_BACKGROUND_MARKER;
   const background = [
     "What you had done here before you were stopped or failed. If the task goes on with that, don't do it again; if it is a new one, do all of it:",
