@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
@@ -25,7 +26,9 @@ import { findFile, requireReadableFile, storeFile } from "./files/fileStore.ts";
 import { postAsWorker, storeMessage } from "./groupChats/messages.ts";
 import { suggestTasks } from "./groupChats/work/talk.ts";
 import { addFileToLibrary } from "./knowledge/services.ts";
-import { libraries } from "./knowledge/store.ts";
+import { changeDocument } from "./knowledge/lifecycle.ts";
+import { documents as storedDocuments, libraries } from "./knowledge/store.ts";
+import { saveContent } from "./knowledge/texts.ts";
 import { connectTestModel } from "./models/testing/connectTestModel.ts";
 import { fragment } from "./storage/fragments.ts";
 import { changeComment } from "./workItems/collaboration/comments.ts";
@@ -558,17 +561,26 @@ test("an agent gets the documents that its task's comments refer to, if all who 
   const { id } = await api.createAgentV1(testAgent("Scout"));
   const source = { type: "WORK_ITEM_COMMENT", id: comment.id } as const;
   enqueueWork(plane, caller, item, { id }, source, { instruction: question });
+  // Somebody corrects the document while the agent waits.
+  const correct = async (text: string) => {
+    wait(1);
+    const documentId = documents[0]?.text.split(":")[0] ?? "";
+    const { version: rowVersion } = storedDocuments.get(plane, caller, documentId);
+    const { version } = await saveContent(plane, caller, documentId, { rowVersion, text });
+    changeDocument(plane, caller, documentId, "submit", { rowVersion: version });
+  };
+  await correct("120");
   const first = await run();
-  expect(first.inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md"]);
+  expect(first.inputs).toMatchObject([{ fileName: "Handbook.md", sha256: hash("sha256", "120") }]);
   expect(first.prompt).toContain(
     '"files":["Handbook.md"],"notAttached":"documents of the knowledge centre: 1"',
   );
   await report(first, 1, { outcome: { type: "SUSPENDED", sessionId: "1" } });
-  wait(1);
+  await correct("140");
   addComment(plane, item, { author, blocks: [await refer("Manual", "workspace")], mentions: [] }, []);
   const second = await run();
-  expect(second.inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md", "Manual.md"]);
-  expect(second.resume?.response).toContain('"files":["Manual.md"]');
+  expect(second.inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md", "Handbook.md", "Manual.md"]);
+  expect(second.resume?.response).toMatch(/"files":\["Manual.md"\][^]*new version.*: \["Handbook.md"\]/);
   // Each has a copy of their own.
   const ben = actAs(plane, { ...scope, ...addMember("MEMBER"), locale: "en-US" });
   const copies = [...copyReferencedDocuments(plane, ben, item, [comment]).values()];

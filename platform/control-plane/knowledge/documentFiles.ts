@@ -21,6 +21,17 @@ export function requireDocumentFile(
   return revisionFile(plane, document, requireReadableRevision(plane, reader, document, published));
 }
 
+/** By which copies of any of its versions are known. */
+export const digestsOfDocument = (
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceCaller,
+  documentId: string,
+): string[] =>
+  sql.all`SELECT DISTINCT sha256 FROM knowledge_revisions JOIN files ON files.id = file_id
+    WHERE knowledge_revisions.workspace_id = ${workspaceId} AND document_id = ${documentId}`.map((row) =>
+    String(row["sha256"]),
+  );
+
 /** Whether its file was added again since, as another document. */
 export function hasNewerDocument(
   plane: ControlPlane,

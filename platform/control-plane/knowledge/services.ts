@@ -4,7 +4,12 @@ import type { WorkspaceScope } from "../storage/records.ts";
 
 export { requireLibrary } from "./access.ts";
 export { filtersOf } from "./documentList.ts";
-export { addFileToLibrary, hasNewerDocument, requireDocumentFile } from "./documentFiles.ts";
+export {
+  addFileToLibrary,
+  digestsOfDocument,
+  hasNewerDocument,
+  requireDocumentFile,
+} from "./documentFiles.ts";
 export { findReadableFolder } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
 export { markParts, retrieveEvidence } from "./search.ts";

@@ -1,7 +1,7 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { copyFile, listFiles } from "../../files/fileStore.ts";
-import { hasNewerDocument, requireDocumentFile } from "../../knowledge/services.ts";
+import { digestsOfDocument, hasNewerDocument, requireDocumentFile } from "../../knowledge/services.ts";
 import { unlessRefused, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import { readersOfTask } from "../readers.ts";
@@ -13,12 +13,14 @@ export type ReferencedDocuments = ReadonlyMap<string, FileRecord>;
 export const referencesIn = ({ blocks }: Pick<StoredComment, "blocks">): string[] =>
   blocks.filter(isKnowledgeReference).map(({ text }) => text);
 
+const documentIdOf = (reference: string): string => reference.split(":", 1)[0] ?? "";
+
 /** Whether its file was added again since, so that an agent has an earlier one. */
 export const isOutdatedReference = (
   plane: ControlPlane,
   caller: WorkspaceCaller,
   reference: string,
-): boolean => hasNewerDocument(plane, caller, reference.split(":", 1)[0] ?? "", "member");
+): boolean => hasNewerDocument(plane, caller, documentIdOf(reference), "member");
 
 /** Only what all who read the item may read, since its agents answer them. */
 function findDocumentFile(
@@ -27,9 +29,26 @@ function findDocumentFile(
   item: WorkItem,
   reference: string,
 ): FileRecord | undefined {
-  const [documentId = ""] = reference.split(":", 1);
-  return unlessRefused(() =>
-    requireDocumentFile(plane, caller, documentId, readersOfTask(plane, item.id) ?? "everybody"),
+  const readers = readersOfTask(plane, item.id) ?? "everybody";
+  return unlessRefused(() => requireDocumentFile(plane, caller, documentIdOf(reference), readers));
+}
+
+/** Nobody else may read one that no comment has. */
+const ownCopies = (plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): FileRecord[] =>
+  listFiles(plane, item, { type: COMMENT_FILE_OWNER, id: item.id }).filter(
+    ({ ownerAccountId }) => ownerAccountId === caller.actorId,
+  );
+
+/** The ids of the copies that were made of the document's other versions. */
+export function earlierCopies(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  [reference, current]: readonly [string, FileRecord],
+): string[] {
+  const digests = digestsOfDocument(plane, caller, documentIdOf(reference));
+  return ownCopies(plane, caller, item).flatMap(({ id, sha256 }) =>
+    sha256 !== current.sha256 && digests.includes(sha256) ? id : [],
   );
 }
 
@@ -46,10 +65,7 @@ export function copyReferencedDocuments(
   const references = new Set(comments.flatMap(referencesIn));
   if (references.size === 0) return new Map();
   const owner = { type: COMMENT_FILE_OWNER, id: item.id };
-  // Nobody else may read one that no comment has.
-  const copies = listFiles(plane, item, owner).filter(
-    ({ ownerAccountId }) => ownerAccountId === caller.actorId,
-  );
+  const copies = ownCopies(plane, caller, item);
   return new Map(
     [...references].flatMap((reference) => {
       const file = findDocumentFile(plane, caller, item, reference);

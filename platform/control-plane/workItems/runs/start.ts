@@ -34,7 +34,12 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, repliedToText, startMentioned } from "../../orchestrations/services.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
-import { copyReferencedDocuments, referencesIn, type ReferencedDocuments } from "../files/documents.ts";
+import {
+  copyReferencedDocuments,
+  earlierCopies,
+  referencesIn,
+  type ReferencedDocuments,
+} from "../files/documents.ts";
 import {
   listCurrentFiles,
   listInputFiles,
@@ -230,11 +235,19 @@ export function newsOfTask(
   const isNew = (comment: StoredComment) =>
     comment.updatedAt > since && !later.has(comment.id) && !isAnswer(comment);
   const versions = added.flatMap((file) => listVersions(plane, caller, item, file));
-  const documents = copyReferencedDocuments(plane, caller, item, commentsOf(plane, item).filter(isNew));
+  const heard = commentsOf(plane, item).filter(({ id }) => !later.has(id));
+  const newReferences = new Set(heard.filter(isNew).flatMap(referencesIn));
+  // Those to which earlier comments refer may have a new version.
+  const documents = new Map(
+    [...copyReferencedDocuments(plane, caller, item, heard)].filter(
+      ([reference, { createdAt: copiedAt }]) => newReferences.has(reference) || copiedAt > since,
+    ),
+  );
+  const changed = [...documents].filter(([reference]) => !newReferences.has(reference));
   const fileIds = [...added, ...documents.values()].map(({ id }) => id);
   const replaced = versions.filter(({ fileId }) => !fileIds.includes(fileId));
   // What a new repository means for whoever is at work in the earlier one, its folder tells.
-  const told = replaced.filter((file) => !isRepository(file));
+  const told = [...replaced.filter((file) => !isRepository(file)), ...changed.map(([, copy]) => copy)];
   const goingOn = knownUntil === undefined ? undefined : { asked, replaced: told };
   return {
     text: [
@@ -244,7 +257,10 @@ export function newsOfTask(
       .filter(Boolean)
       .join("\n\n"),
     fileIds,
-    replacedIds: replaced.map(({ fileId }) => fileId),
+    replacedIds: [
+      ...replaced.map(({ fileId }) => fileId),
+      ...changed.flatMap((document) => earlierCopies(plane, caller, item, document)),
+    ],
   };
 }
 
