@@ -65,7 +65,8 @@ function withoutRepeated(value: unknown): unknown {
   const { text, files, is_partial: _isPartial, ...named } = value;
   const paragraphs = `\n\n${text}\n\n`;
   const isSaid = ([name, each]: [string, unknown]): boolean => {
-    if (each !== null && typeof each === "object") return Object.entries(each).every(isSaid);
+    if (each !== null && typeof each === "object")
+      return paragraphs.includes(`\n\n${valueText(each)}\n\n`) || Object.entries(each).every(isSaid);
     const said = innermost(valueText(each)) ?? "";
     return (
       said === "" || [said, labelledText(name, said)].some((line) => paragraphs.includes(`\n\n${line}\n\n`))

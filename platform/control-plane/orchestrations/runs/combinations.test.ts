@@ -288,12 +288,21 @@ const stories: Readonly<Record<string, Story>> = {
   "what several have said in a called flow reads as they have typed it, without their steps' ids": {
     async flow({ publish, ask }) {
       const inner = await publish(
-        { begin: form, sales: ask("Sales?"), costs: ask("Costs?"), both: ["join"], end: ["output", {}] },
+        {
+          begin: form,
+          sales: ask("Sales?"),
+          costs: ask("Costs?"),
+          book: ["mock-data", { data: { booking: 7 } }],
+          both: ["join"],
+          end: ["output", {}],
+        },
         [
           ["begin", "sales"],
           ["begin", "costs"],
+          ["begin", "book"],
           ["sales", "both"],
           ["costs", "both"],
+          ["book", "both"],
           ["both", "end"],
         ],
       );
@@ -308,6 +317,7 @@ const stories: Readonly<Record<string, Story>> = {
     answers: { "Sales?": "*Up*", "Costs?": "# 5" },
     values: { input: "March" },
     says: { Plan: /^Plan\n\n\\\*Up\\\*\n\n\\# 5\n\n/ },
+    hides: { Plan: /[\da-f]{8}-/ },
   },
   "whoever approves or pays an amount sees whose it is": {
     flow: ({ model, approval, agent }) => [

@@ -285,7 +285,13 @@ export function givenResult(context: NodeContext): unknown {
   );
   // Nobody outside the flow knows its steps by their ids.
   const texts = context.parcels.length > 1 && isRecord(said) ? Object.values(said).filter(Boolean) : [];
-  const written = texts.length > 0 && texts.every(isString) ? joinTexts(context, texts) : undefined;
+  const isWritten = texts.length > 0 && (parentRunId !== undefined || texts.every(isString));
+  const written = isWritten
+    ? joinTexts(
+        context,
+        texts.map((each) => (isString(each) ? each : context.textFor("people", each))),
+      )
+    : undefined;
   // Beside links, what came from several steps is no data any more.
   const text = written ?? context.textFor(isString(said) ? "asked" : "people", said);
   const known = linkedFileIds(text);
