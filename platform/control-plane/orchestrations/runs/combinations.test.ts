@@ -427,6 +427,10 @@ const stories: Readonly<Record<string, Story>> = {
         send: agent("Send"),
         see: ask("Legible?"),
         print: ask("Print"),
+        each: loop(ref("form", "files")),
+        one: within("each", approval("Right?")),
+        two: within("each", approval("Legible now?")),
+        post: agent("Post"),
       },
       [
         ["form", "write"],
@@ -438,17 +442,24 @@ const stories: Readonly<Record<string, Story>> = {
         ["write", "see"],
         ["see", "print"],
         ["law.approved", "print"],
+        ["form", "each"],
+        ["each", "post"],
       ],
     ],
     answers: {
       Write: { text: "Ready", files: ["offer.txt", "plan.txt"] },
       "Legal?": { files: ["offer.txt: new"] },
+      "Right?": perFile({ "a.txt": { files: ["a.txt: new"] } }),
     },
+    values: { files: ["a.txt", "b.txt"] },
     files: {
-      "Cheap?": ["offer.txt, plan.txt"],
-      Send: ["offer.txt: new, plan.txt"],
-      Print: ["offer.txt: new, plan.txt"],
+      "Cheap?": ["a.txt, b.txt, offer.txt, plan.txt"],
+      Send: ["a.txt, b.txt, offer.txt: new, plan.txt"],
+      Print: ["a.txt, b.txt, offer.txt: new, plan.txt"],
+      Post: ["a.txt: new, b.txt"],
     },
+    // So do several answers stand beside each other.
+    hides: { Post: /```/ },
   },
   "of a loop that had nothing to go through, nobody behind the next step reads the signs of a program": {
     flow: ({ model, ask }) => [

@@ -12,10 +12,12 @@ import type { Frame, RunSituation } from "../context.ts";
 import type { NodeState } from "../store.ts";
 import { refusedText } from "../texts.ts";
 import {
+  allFiles,
   attemptsIn,
   distinct,
   filesAs,
   filesBehind,
+  GONE,
   OWN,
   ownFiles,
   packed,
@@ -44,6 +46,17 @@ import {
  * What goes from step to step. A step hands on what it has made, with all that led to it, and one that only decides hands on
  * what came to it, with what was said of that. Programs take the thing alone, and whoever reads gets all of it.
  */
+
+/** What comes by several ways, each thing once. A file that somebody has corrected on one of them is replaced in all. */
+export function met({ plane }: RunSituation, parcels: readonly Parcel[]): Parcel[] {
+  const isGone = (id: string) => parcels.some(({ files }) => files[id] === GONE);
+  const newest = parcels.map((each) => {
+    if (!allFiles([each]).some(isGone)) return each;
+    const newer = attachedIn({ plane }, ...parcels).filter((id) => each.files[id] === undefined);
+    return withNewer(plane, each, newer, false);
+  });
+  return distinct(newest);
+}
 
 /** What the earlier steps have handed on that a setting names. */
 export const givenBy = (situation: RunSituation, around: Frame, setting: unknown): Parcel[] =>
@@ -180,7 +193,10 @@ function pack(situation: RunSituation, frame: Frame, node: GraphNode, state: Nod
   if (content.policy?.mockOutputs[madeBy]) return own;
   if (componentKey !== "native.join") return came;
   const taken = JSON.stringify(outputs["source"]);
-  return distinct(arrivals.flatMap((each) => (taken.includes(each.sourceNodeId) ? each.parcels : [])));
+  return met(
+    situation,
+    arrivals.flatMap((each) => (taken.includes(each.sourceNodeId) ? each.parcels : [])),
+  );
 }
 
 const known = new WeakMap<NodeState, readonly Parcel[]>();
@@ -221,7 +237,12 @@ export function cameTo(situation: RunSituation, frame: Frame, node: GraphNode) {
     const parcels = along(situation, frame, arrival);
     return { ...arrival, parcels, value: valueOf(parcels) };
   });
-  const came = withoutDenied(distinct(arrivals.flatMap(({ parcels }) => parcels)));
+  const came = withoutDenied(
+    met(
+      situation,
+      arrivals.flatMap(({ parcels }) => parcels),
+    ),
+  );
   return { arrivals, parcels: hasSources ? came : (frame.turn?.parcels ?? [started(situation)]) };
 }
 

@@ -11,7 +11,7 @@ import { textBehind } from "../components/instructions.ts";
 import type { Frame, RunSituation } from "../context.ts";
 import type { NodeState } from "../store.ts";
 import { joinTexts, textForIn } from "../texts.ts";
-import { cameTo, givenBy, handedOn, triedBefore } from "./handedOn.ts";
+import { cameTo, givenBy, handedOn, met, triedBefore } from "./handedOn.ts";
 import {
   allFiles,
   ATTEMPT,
@@ -108,7 +108,7 @@ export function endOf(situation: RunSituation, frame: Frame) {
     frame.turn ? [] : done.filter(({ nodeId }) => plan.byId.get(nodeId)?.componentKey === "native.output"),
     last,
   ].find(({ length }) => length > 0);
-  const all = distinct((ends ?? []).flatMap(given)).map((parcel) => ended(situation, frame, parcel));
+  const all = met(situation, (ends ?? []).flatMap(given)).map((parcel) => ended(situation, frame, parcel));
   const parcels = all.filter(({ isLeftOut }) => !isLeftOut);
   return {
     last: done.at(-1),
