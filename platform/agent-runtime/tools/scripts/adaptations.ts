@@ -25,7 +25,7 @@ export const ADAPTATIONS = {
     };
   }`,
   pdf: String.raw`{
-    const { EncryptedPDFError, PDFArray, PDFBool, PDFContext, PDFDict, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFPageLeaf, PDFRef, PDFStream, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
+    const { decodePDFRawStream, EncryptedPDFError, PDFArray, PDFBool, PDFContext, PDFDict, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFPageLeaf, PDFPageTree, PDFRawStream, PDFRef, PDFStream, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
     // Scripts tell a form's fields apart by these, which its browser build has shortened.
     for (const [name, value] of Object.entries(PDFLib)) if (typeof value === "function") Object.defineProperty(value, "name", { value: name });
     // Banks and offices lock what they send against changes. Read as it is, its pages would come out empty.
@@ -94,12 +94,17 @@ export const ADAPTATIONS = {
         isFlattened = false;
       }
     };
-    const { embedJpg, insertPage, removePage, save } = PDFDocument.prototype;
+    const { copyPages, embedJpg, embedPages, insertPage, removePage, save } = PDFDocument.prototype;
     PDFDocument.prototype.embedJpg = async function (given) {
       const bytes = toUint8Array(given);
       return embedJpg.call(this, isTurned(bytes) ? await upright(bytes) : bytes);
     };
     const takenOut = new WeakMap();
+    for (const [name, bring] of Object.entries({ copyPages, embedPages }))
+      PDFDocument.prototype[name] = function (...given) {
+        takenOut.set(this, takenOut.get(this) ?? []);
+        return bring.apply(this, given);
+      };
     PDFDocument.prototype.removePage = function (index) {
       takenOut.set(this, [...(takenOut.get(this) ?? []), this.getPages()[index]?.node]);
       return removePage.call(this, index);
@@ -128,6 +133,61 @@ export const ADAPTATIONS = {
       }
       return gone;
     };
+    // Programs such as LibreOffice list on each page what any page of the file shows.
+    const RESOURCES = PDFName.of("Resources");
+    /** Older forms and fonts name what their page lists. */
+    const borrowersIn = (part) => {
+      const dict = part instanceof PDFStream ? part.dict : part;
+      if (!(dict instanceof PDFDict) || dict.has(RESOURCES)) return [];
+      const kind = String(dict.get(PDFName.of("Subtype")));
+      if (kind === "/Form") return [part];
+      return kind === "/Type3" ? dict.lookup(PDFName.of("CharProcs"), PDFDict).keys().map((name) => dict.lookup(PDFName.of("CharProcs")).lookup(name)) : [];
+    };
+    const namesIn = (stream) => {
+      const isPacked = stream instanceof PDFRawStream && String(stream.dict.lookup(PDFName.of("Filter"))) === "/FlateDecode" && !stream.dict.has(PDFName.of("DecodeParms"));
+      const bytes = isPacked ? stream.contents : stream instanceof PDFRawStream ? decodePDFRawStream(stream).decode() : stream.getUnencodedContents();
+      return JSON.parse(pdfNames(bytes, isPacked)).map((name) => PDFName.of(name));
+    };
+    /** What content shows of these lists; all of them where it can't be read. */
+    const shownBy = (streams, lists) => {
+      try {
+        const names = new Set(streams.flatMap(namesIn));
+        for (const name of names)
+          for (const own of lists.flatMap((list) => borrowersIn(list.lookup(name))).flatMap(namesIn)) names.add(own);
+        return lists.flatMap((list) => [...names].flatMap((name) => list.get(name) ?? []));
+      } catch {
+        return lists;
+      }
+    };
+    // The bookmarks of a page tell what stood on it. Those below one that goes take its place.
+    const keepBookmarks = (context, reference, shown, seen = new Set()) => {
+      const [A, COUNT, D, DEST, FIRST, LAST, NEXT, PARENT, PREV] = ["A", "Count", "D", "Dest", "First", "Last", "Next", "Parent", "Prev"].map((name) => PDFName.of(name));
+      const parent = context.lookup(reference), items = [], kept = [];
+      if (!(parent instanceof PDFDict)) return kept;
+      for (let next = parent.get(FIRST); next instanceof PDFRef && !seen.has(next); next = context.lookup(next)?.get(NEXT)) {
+        seen.add(next);
+        items.push(next);
+      }
+      for (const item of items) {
+        const own = keepBookmarks(context, item, shown, seen), dict = context.lookup(item);
+        const action = dict?.lookup(A), target = dict?.lookup(DEST) ?? (action instanceof PDFDict ? action.lookup(D) : undefined);
+        const page = target instanceof PDFArray ? target.get(0) : undefined;
+        kept.push(...(page instanceof PDFRef && !shown.has(context.lookup(page)) ? own : [item]));
+      }
+      if (kept.length === items.length && kept.every((item, at) => item === items[at])) return kept;
+      const link = (dict, name, value) => (value ? dict.set(name, value) : dict.delete(name));
+      link(parent, FIRST, kept[0]);
+      link(parent, LAST, kept.at(-1));
+      const isClosed = parent.lookup(COUNT)?.asNumber() < 0;
+      link(parent, COUNT, kept.length > 0 && context.obj(isClosed ? -kept.length : kept.length));
+      for (const [at, item] of kept.entries()) {
+        const dict = context.lookup(item);
+        dict.set(PARENT, reference);
+        link(dict, PREV, kept[at - 1]);
+        link(dict, NEXT, kept[at + 1]);
+      }
+      return kept;
+    };
     // What pages that were taken out have shown would stay in the file, and so would all to which a copied page has links.
     const { enumerateIndirectObjects } = PDFContext.prototype;
     PDFDocument.prototype.save = async function (settings) {
@@ -137,7 +197,24 @@ export const ADAPTATIONS = {
         const shown = new Set(this.getPages().map(({ node }) => node));
         const others = new Set(all.flatMap(([reference, object]) => (object instanceof PDFPageLeaf && !shown.has(object) ? reference : [])));
         const gone = entriesOf(this, [...(takenOut.get(this) ?? []), ...[...others].map((reference) => context.lookup(reference))].filter((node) => node && !shown.has(node)));
-        const used = new Set();
+        if (takenOut.has(this)) keepBookmarks(context, this.catalog.get(PDFName.of("Outlines")), shown);
+        const used = new Set(), listing = new Set();
+        const partsOf = (object) => {
+          const dict = object instanceof PDFStream ? object.dict : object;
+          if (dict instanceof PDFArray) return dict.asArray();
+          if (!(dict instanceof PDFDict)) return [];
+          const isPage = dict instanceof PDFPageLeaf;
+          if (!takenOut.has(this) || !(isPage || dict !== object || dict instanceof PDFPageTree)) return dict.values();
+          // What a page inherits is listed above it.
+          const resources = isPage ? dict.Resources() : dict === object ? undefined : context.lookup(dict.get(RESOURCES));
+          const given = resources?.values() ?? [];
+          for (const part of [dict.get(RESOURCES), ...given]) if (part instanceof PDFRef) listing.add(part);
+          const lists = given.map((list) => context.lookup(list)).filter((list) => list instanceof PDFDict);
+          const content = isPage ? dict.Contents() : object;
+          const streams = content instanceof PDFArray ? content.asArray().map((part) => context.lookup(part)) : content ? [content] : [];
+          const others = dict.entries().flatMap(([name, part]) => (name === RESOURCES ? [] : part));
+          return lists.length > 0 ? [...others, ...shownBy(streams, lists)] : others;
+        };
         const rest = Object.values(context.trailerInfo);
         while (rest.length > 0) {
           const object = rest.pop();
@@ -145,14 +222,12 @@ export const ADAPTATIONS = {
             if (used.has(object) || others.has(object) || gone.has(object)) continue;
             used.add(object);
             rest.push(context.lookup(object));
-          } else if (object instanceof PDFStream) rest.push(object.dict);
-          else if (gone.size > 0 && object instanceof PDFArray && object.asArray().some((part) => gone.has(part))) {
+          } else if (gone.size > 0 && object instanceof PDFArray && object.asArray().some((part) => gone.has(part))) {
             for (let at = object.size(); at-- > 0; ) if (gone.has(object.get(at))) object.remove(at);
             rest.push(object);
-          }
-          else for (const part of object instanceof PDFDict ? object.values() : object instanceof PDFArray ? object.asArray() : []) rest.push(part);
+          } else for (const part of partsOf(object)) rest.push(part);
         }
-        return all.filter(([reference]) => used.has(reference));
+        return all.filter(([reference]) => used.has(reference) || listing.has(reference));
       };
       try {
         return await save.call(this, settings);

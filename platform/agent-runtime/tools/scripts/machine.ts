@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
+import { inflateSync } from "node:zlib";
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import { decodeEntryName, openZip } from "@corvane/client-sdk/zip/reader.ts";
@@ -145,6 +146,16 @@ function isLocked(archive: Uint8Array): boolean {
   }
 }
 
+/** The names in a page's content, which may have megabytes. */
+function pdfNames(content: Uint8Array, isPacked: boolean): string {
+  const text = Buffer.from(isPacked ? inflateSync(content, { maxOutputLength: 1 << 28 }) : content).toString(
+    "latin1",
+  );
+  return JSON.stringify([
+    ...new Set(Array.from(text.matchAll(/\/([^\s()<>[\]{}/%]+)/g), ([, name]) => name)),
+  ]);
+}
+
 const isPicture = ({ name }: { readonly name: string }) => name.startsWith("word/media/");
 
 const withoutPictures = (document: Uint8Array): Promise<Uint8Array> =>
@@ -230,6 +241,7 @@ export async function runInMachine(
     isLocked,
     load,
     localize,
+    pdfNames,
     placesOf,
     print,
     readRows,

@@ -1,6 +1,13 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { decodePDFRawStream, PDFDocument, PDFRawStream } from "@cantoo/pdf-lib";
+import {
+  decodePDFRawStream,
+  drawObject,
+  PDFDocument,
+  PDFName,
+  PDFRawStream,
+  PDFString,
+} from "@cantoo/pdf-lib";
 import { patchLastEntry, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { readImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
@@ -865,7 +872,23 @@ test("a page that a script moves in a PDF isn't lost, and one that it takes out 
     return page;
   });
   const link = { Type: "Annot", Subtype: "Link", Rect: [0, 0, 9, 9], Dest: [pages[1]?.ref ?? null, "Fit"] };
-  pages[0]?.node.addAnnot(document.context.register(document.context.obj(link)));
+  const { context: all } = document;
+  pages[0]?.node.addAnnot(all.register(all.obj(link)));
+  // As LibreOffice writes them: each page lists the pictures of all, and a bookmark names each.
+  const names = ["Ann", "Ben", "Kim"];
+  const pictures = names.map((name) => [name, all.register(all.flateStream(`Picture of ${name}`))]);
+  const [outline, ...bookmarks] = ["", ...names].map(() => all.nextRef());
+  for (const [at, page] of pages.entries()) {
+    page.node.Resources()?.set(PDFName.of("XObject"), all.obj(Object.fromEntries(pictures)));
+    page.pushOperators(drawObject(names[at] ?? ""));
+    const [Prev = null, Next = null] = [bookmarks[at - 1], bookmarks[at + 1]];
+    const Title = PDFString.of(`Pay of ${names[at]}`);
+    const bookmark = { Title, Parent: outline ?? null, Prev, Next, Dest: [page.ref, "Fit"] };
+    all.assign(bookmarks[at] ?? all.nextRef(), all.obj(bookmark));
+  }
+  const [First = null, , Last = null] = bookmarks;
+  if (outline) all.assign(outline, all.obj({ First, Last, Count: 3 }));
+  document.catalog.set(PDFName.of("Outlines"), outline ?? all.nextRef());
   await writeFile(path.join(cwd, "pay.pdf"), await document.save());
   await prompt("Go", { approval: "never" });
   expect(toolResults()).toEqual(["ann.pdf is written.\nmoved.pdf is written."]);
@@ -881,6 +904,9 @@ test("a page that a script moves in a PDF isn't lost, and one that it takes out 
       .map(([, part]) =>
         part instanceof PDFRawStream ? strFromU8(decodePDFRawStream(part).decode(), true) : String(part),
       );
+    expect(new Set(parts.join("\n").match(/(?<=Picture of )\w+/g))).toEqual(new Set(expected));
+    const titles = new Set(parts.join("\n").match(/(?<=Pay of )\w+/g));
+    expect(titles).toEqual(new Set(name === "ann.pdf" ? [] : expected));
     const stored = parts.join("\n").match(/(?<=<)(?:416E6E|42656E|4B696D)/g);
     const entered = parts.join("\n").match(/(?<=\/V <FEFF00)\w\w/g);
     const initials = expected.map((word) => Buffer.from(word.slice(0, 1)).toString("hex"));
