@@ -628,7 +628,8 @@ test.runIf(process.platform === "win32")(
 test("in the home folder, what programs keep there is neither read nor searched unasked", async () => {
   const home = await temporaryFolder();
   const files = { "notes.md": "plan", ".ssh/key": "plan", "Library/mail": "plan", ".netrc": "plan" };
-  const asked = [".ssh/key", "Library/mail", "node_modules/.bin/tool", "work/.vscode/tasks.json"];
+  const run = ["node_modules/.bin/tool", "work/.vscode/tasks.json", "work/.husky/pre-commit"];
+  const asked = [".ssh/key", "Library/mail", ...run];
   const write = (file: string) => ({ tool: "write_file", input: { path: file, content: "x" } });
   const { model, runtime, settings } = await startConversation(
     [
@@ -638,7 +639,7 @@ test("in the home folder, what programs keep there is neither read nor searched 
           tool: "read_file",
           input: { path: file },
         })),
-        ...["work/package.json", "node_modules/.bin/tool", "work/.vscode/tasks.json"].map(write),
+        ...["work/package.json", ...run].map(write),
         { tool: "search_files", input: { query: "plan", path: ".ssh" } },
       ],
       "Done.",

@@ -31,8 +31,8 @@ type Purpose = "read" | "change" | "delete";
 /** As resolved paths name it. */
 export const homeFolder = (): Promise<string> => followLinks(homedir());
 
-/** Editors run the tasks in these folders when the project is opened. */
-const EDITOR_SETTINGS = /(?:^|[\\/])\.(?:vscode|idea)(?:[\\/]|$)/i;
+/** Editors run what is in these folders when the project is opened, and Git when something is committed. */
+const RUN_UNASKED = /(?:^|[\\/])\.(?:vscode|idea|husky)(?:[\\/]|$)/i;
 
 /** `npx` looks for them in all folders above its own, as when a connector starts. */
 const PACKAGES = /^(?:package\.json|node_modules(?:[\\/].*)?)$/i;
@@ -51,7 +51,7 @@ async function steersPrograms(folder: string, file: string): Promise<boolean> {
   return (
     (isHomeConcerned && (isPrivate(home, file) || PACKAGES.test(path.relative(home, file)))) ||
     isOnSearchPath(file) ||
-    EDITOR_SETTINGS.test(path.relative(folder, file)) ||
+    RUN_UNASKED.test(path.relative(folder, file)) ||
     isGitInternal(folder, file)
   );
 }
