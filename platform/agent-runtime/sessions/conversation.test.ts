@@ -268,6 +268,14 @@ test("in a chat, others learn what comes of an agent's question, and nothing of 
       "<plan>",
     ]);
   }
+  // The one that has asked hears nothing again.
+  const conversation = conversationOf([...question, ["turn.started", { task: "monday" }]]);
+  const ada = new Told();
+  ada.receive(conversation.told.handOver("monday", "ada", ada));
+  const later = [say("plan"), ask("q2", line("q1", "<q1>"), answer, line("news", "<news>"))] as const;
+  for (const [type, data] of later) conversation.apply({ type, data });
+  expect(conversation.told.handOver("", "ada", ada).match(/"text":"[^"]*/g)).toEqual(['"text":"<news>']);
+
   const chat = [line("q1", "q1"), line("monday", "")];
   expect(known(ask("monday", line("q1", "q1")), say("monday it is"), ask("q2", ...chat))).toEqual([
     "<which day?>",

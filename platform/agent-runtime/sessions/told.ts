@@ -299,17 +299,22 @@ export class Told {
       }
       return [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
     };
-    // At the end, what was stopped would seem to be the latest each time.
-    const now = chat.flatMap((message) => [
-      ...toldOf(message),
-      ...before.filter(
-        ({ id, madeOf }) =>
-          questionOf(id) === message.id &&
+    const now = chat.flatMap((message) => {
+      const since = before.filter(
+        ({ madeOf }) =>
           standing.has(message.id) &&
-          !answered.has(message.id) &&
+          madeOf?.[0] === message.id &&
           !madeOf?.some((each) => this.isTakenBack(each)),
-      ),
-    ]);
+      );
+      // Answers on a question's card don't stand there, and mark how far a delegate has read.
+      const cardAnswers = since.filter(({ id }) => questionOf(id) === undefined && !standing.has(id));
+      return [
+        ...toldOf(message),
+        ...cardAnswers.map((each) => ({ ...each, said: "", typed: undefined })),
+        // At the end, what was stopped would seem to be the latest each time.
+        ...(answered.has(message.id) ? [] : since.filter(({ id }) => questionOf(id) !== undefined)),
+      ];
+    });
     this.#said = [...new Set(now)];
     for (const id of standing) if (id !== undefined) this.#learn(id);
   }
@@ -352,7 +357,8 @@ export class Told {
   /** The user's own words, as others may learn them. */
   asked(text: string, typed: string, files: string, day?: string, today = day): void {
     this.#today = today;
-    this.#add({ id: this.#messageId, said: { from: "User", text }, typed, files, day });
+    const said = { from: "User", text };
+    this.#add({ id: this.#messageId, said, typed, files, madeOf: this.#answering, day });
   }
 
   /** Without a delegate, the conversation's own agent has answered. */
