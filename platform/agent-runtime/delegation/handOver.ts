@@ -125,12 +125,12 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
     return pauseForQuestions(turn, finished, translate);
   }
   session.record("model.answered", { text: results, isPassedOn: true });
+  const reason = turn.prompt.automationRun === undefined ? undefined : reasonOfEnd(outcome);
+  if (reason !== undefined) rememberFailed(turn, assignment);
   // Nobody would answer, and another agent's model may be away as well.
   if (outcome.status === "failed" && turn.prompt.isUnwatched && modelFailureCodeIn(outcome.text))
     throw new Error(outcome.text);
-  const reason = turn.prompt.automationRun === undefined ? undefined : reasonOfEnd(outcome);
   if (reason !== undefined) {
-    rememberFailed(turn, assignment);
     showAnswer(turn, blockedReply(reason));
     return { stopReason: "end_turn" };
   }
