@@ -167,6 +167,36 @@ const stories: Readonly<Record<string, Story>> = {
     files: { Pay: ["a.txt", "c.txt"], "Report on": ["a.txt, c.txt"] },
     says: { "Report on": /Too dear/ },
   },
+  "behind a list that a model has taken from a request, people know what it is for, and no agent orders what was refused":
+    {
+      flow: ({ model, approval, agent, ask }) => [
+        {
+          form,
+          list: model("List"),
+          each: loop(ref("list", "text")),
+          ok: within("each", approval("In stock?")),
+          pack: ask("Pack"),
+          order: agent("Order"),
+          again: loop(ref("each")),
+          weigh: within("again", agent("Weigh {{loop.item}}")),
+        },
+        [
+          ["form", "list"],
+          ["list", "each"],
+          ["each", "pack"],
+          ["pack", "order"],
+          ["each", "again"],
+        ],
+      ],
+      answers: {
+        List: '["chair","lamp"]',
+        "In stock?": ({ text }) => (/^lamp$/m.test(text) ? refused : {}),
+        "Weigh chair": "5",
+      },
+      values: { input: "A chair and a lamp for Ann" },
+      says: { Pack: /^Pack\n\nchair\n\n.*Too dear\n\n[^]*for Ann/, Order: /chair[^]*Too dear/ },
+      hides: { Order: /lamp/, "Weigh chair": /lamp/ },
+    },
   "of a flow that was refused, its caller hears why": {
     async flow({ publish, approval, agent, ask }) {
       const inner = await publish({ begin: form, ok: approval("Ship?") }, [["begin", "ok"]]);

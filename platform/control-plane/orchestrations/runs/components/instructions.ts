@@ -163,6 +163,7 @@ function behindTexts(
   const { run, textFor, nameOf } = context;
   const known = [...said];
   const things = about.flatMap((parcel) => {
+    if (parcel.isForPeople && audience !== "asked") return [];
     const own = textFor(audience, saidOf(context, audience, parcel));
     const notes = notesOn(context, audience, parcel, own);
     // A list may have been empty, and a called flow may give nothing.

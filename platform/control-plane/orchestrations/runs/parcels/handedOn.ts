@@ -139,13 +139,18 @@ function madeWithin(
         ...parcel,
         about: [...own, ...sourcesOf(situation, came).map((each) => ({ ...each, files: {} }))],
       };
-    // What was refused also stands in what a model has taken the list from.
-    const sources = givenBy(situation, frame, plan.settingsOf(node)["collection"]);
-    if (isCall || value === null || sources.some((each) => isModels(plan, each.madeBy)))
-      return { ...parcel, about: own };
+    if (isCall || value === null) return { ...parcel, about: own };
   }
   const items = isCall ? undefined : inputs["collection"];
   const around = Array.isArray(items) ? besideList(situation, frame, came, items) : came;
+  const lists = refused.length > 0 ? givenBy(situation, frame, plan.settingsOf(node)["collection"]) : [];
+  const models = lists.flatMap((each) => (isModels(plan, each.madeBy) ? each.madeBy : []));
+  // What was refused also stands in what a model has taken the list from. An agent might pay it all the same.
+  if (models.length > 0) {
+    const sources = sourcesOf(situation, around).filter((each) => !models.includes(each.madeBy));
+    const about = sources.map((each) => ({ ...each, files: {}, isForPeople: true }));
+    return { ...parcel, about: distinct([...own, ...about]) };
+  }
   const files = packed([gives, { files: filesBehind(around) }]).files;
   return { ...parcel, files, about: distinct([...own, ...sourcesOf(situation, around)]) };
 }
@@ -280,12 +285,14 @@ const NAMES_ITEM = /(?:\{\{|\$\{)\s*loop\.item\s*\}/;
 
 /** What there is to work on, where a thing only says why a step has failed, or what the task says already. */
 function workedOn(parcel: Parcel): Parcel {
-  const [first, ...others] = parcel.about?.filter((each) => !attemptsIn([parcel]).includes(each)) ?? [];
+  const attempts = attemptsIn([parcel]);
+  const [first, ...others] =
+    parcel.about?.filter((each) => !each.isForPeople && !attempts.includes(each)) ?? [];
   if (!first) return parcel;
   return {
     ...first,
     files: packed([first, parcel]).files,
-    about: [...others, ...attemptsIn([parcel])],
+    about: [...others, ...attempts],
     isBehind: true,
     ...(parcel.isFailure && { failure: parcel.value }),
   };
