@@ -95,9 +95,17 @@ export const ADAPTATIONS = {
       }
     };
     const { copyPages, embedJpg, embedPages, insertPage, removePage, save } = PDFDocument.prototype;
+    // By how the phone was held. To make each photo anew would take minutes where there are many.
+    const TURNS = [, , "-1 0 0 1 1 0", "-1 0 0 -1 1 1", "1 0 0 -1 0 1", "0 -1 -1 0 1 1", "0 -1 1 0 0 1", "0 1 1 0 0 0", "0 1 -1 0 1 0"];
     PDFDocument.prototype.embedJpg = async function (given) {
-      const bytes = toUint8Array(given);
-      return embedJpg.call(this, isTurned(bytes) ? await upright(bytes) : bytes);
+      const picture = await embedJpg.call(this, given), turn = turnOf(toUint8Array(given)), { embedder, height, width } = picture;
+      if (!TURNS[turn]) return picture;
+      const embedIntoContext = async (context, reference) => {
+        const Photo = await embedder.embedIntoContext(context);
+        const form = { Type: "XObject", Subtype: "Form", BBox: [0, 0, 1, 1], Resources: { XObject: { Photo } } };
+        context.assign(reference, context.stream(TURNS[turn] + " cm /Photo Do", form));
+      };
+      return Object.assign(picture, { embedder: { embedIntoContext } }, turn > 4 && { width: height, height: width });
     };
     const takenOut = new WeakMap();
     for (const [name, bring] of Object.entries({ copyPages, embedPages }))

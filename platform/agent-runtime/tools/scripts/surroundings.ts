@@ -127,7 +127,8 @@ const turnOf = (bytes) => {
   return 1;
 };
 const isTurned = (bytes) => ArrayBuffer.isView(bytes) && bytes[0] === 0xff && turnOf(bytes) > 1;
-const upright = (bytes) => jpeg(bytes, Infinity).catch(() => bytes);
+// As long as a page can show it: in full length, many photos would take minutes.
+const upright = (bytes) => jpeg(bytes, 3000).catch(() => bytes);
 const fitInto = (width, height, bytes) => {
   const proportions = proportionsOf(bytes) || height / width, stretch = (proportions * width) / height;
   // What nearly fills a slide is to fill it.
