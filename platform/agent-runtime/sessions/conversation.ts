@@ -130,7 +130,7 @@ export class Conversation {
   readonly addresses: Set<string>;
   /** The paths that the user has named, each with the rest of its line, and whether somebody else may have. */
   readonly paths = new Map<string, boolean>();
-  /** The office files that the agent has read or written, by their paths, with the version that it knows. */
+  /** The office files that the agent has read or written, and the texts that it has written, by their paths, with the version that it knows. */
   readonly documents = new Map<string, string>();
   /** The calls by which it knows them. */
   readonly #documentCalls = new Map<string, string | undefined>();

@@ -215,6 +215,31 @@ test("only a file that has been read to its end is written anew, as far as it ca
   ]);
 });
 
+test("after a restart, an agent writes its own report anew, but not one that somebody has changed", async () => {
+  const write = { tool: "write_file", input: { path: "news.md", content: "A calm day" } };
+  const { cwd, runtime, session, settings, prompt, toolResults } = await startConversation([
+    write,
+    "Done.",
+    write,
+    "Done.",
+    write,
+    "Done.",
+  ]);
+  const restart = async () => {
+    await runtime.call("session/close", { sessionId: session });
+    const _meta = { corvane: { runtimeEnvironment: settings } };
+    await runtime.call("session/load", { sessionId: session, cwd, mcpServers: [], _meta });
+  };
+  await prompt("Sum up the news");
+  await restart();
+  await prompt("Sum up the news");
+  expect(toolResults().at(-1)).toContain("news.md is written.");
+  await restart();
+  await writeFile(path.join(cwd, "news.md"), "A calm day, says Ann");
+  await prompt("Sum up the news");
+  expect(toolResults().at(-1)).toContain("haven't read all of it");
+});
+
 test("a long line, such as a whole export or transcript, is read as a whole, if need be in a part of its own", async () => {
   const [data, words] = [`[${"7,".repeat(20_000)}7]`, "word ".repeat(8_000)];
   const read = (from: number) => ({ tool: "read_file", input: { path: "export.json", from } });

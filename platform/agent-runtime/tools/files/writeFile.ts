@@ -1,7 +1,8 @@
 import { readFile, stat } from "node:fs/promises";
 import { withFormatOf } from "@corvane/node/storedText.ts";
+import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
-import { refuseDocument } from "../documents/documentJobs.ts";
+import { isDocument, refuseDocument } from "../documents/documentJobs.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, type Place } from "./places.ts";
 import { authorizeReplacement, replaceFile, versionOf } from "./replaceFile.ts";
@@ -26,11 +27,15 @@ export const writeFileHeader = describeTool({
 const MAX_COMPARED_BYTES = 32 << 20;
 const MAX_SHOWN_CHARACTERS = 1 << 20;
 
+/** What the agent has written here itself, it also knows after a restart: else each day's report would fail at first. */
+const knownVersion = ({ knownFiles, conversation }: Session, file: string): string | undefined =>
+  knownFiles.get(file) ?? (isDocument(file) ? undefined : conversation.documents.get(file));
+
 /** What the file holds now, if that is the version that the model knows: no other is replaced. */
 async function knownText({ session, locale }: Turn, { path, name }: Place): Promise<StoredText | undefined> {
   const found = await stat(path).catch(() => undefined);
   if (!found?.size || found.size > MAX_COMPARED_BYTES) return undefined;
-  if (session.knownFiles.get(path) !== versionOf(found)) return undefined;
+  if (knownVersion(session, path) !== versionOf(found)) return undefined;
   return readStoredText(await readFile(path), name, locale);
 }
 
@@ -47,13 +52,14 @@ export const writeFile = defineTool({
     const file = await authorizeReplacement(
       context,
       given,
-      (found) => session.knownFiles.get(found.path),
+      (found) => knownVersion(session, found.path),
       async (found) => replacedText(await knownText(turn, found).catch(() => undefined)),
     );
     const { place } = file;
     const old = await knownText(turn, place);
     const stored = old && (await storeText(withFormatOf(old.content, content), old.encoding, place.name));
     const { change, remark } = await replaceFile(turn, file, stored ?? newText(place.name, content));
+    session.record("documents.known", { documents: { [place.path]: turn.writtenVersions.get(place.path) } });
     return {
       text: `${place.name} is written.${remark}`,
       shown: "",
