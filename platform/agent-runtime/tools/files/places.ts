@@ -214,7 +214,7 @@ async function checkAttachment(
   const way = source
     ? `It is a copy of ${source.name}: change that file.`
     : `Put the result into the working folder, as ${path.basename(file)}: copy_file copies it there.`;
-  throw new ToolFailure("TOOL_ACCESS_DENIED", `This is what the user has sent, which never changes. ${way}`);
+  throw new ToolFailure("TOOL_FAILED", `This is what the user has sent, which never changes. ${way}`);
 }
 
 /**
