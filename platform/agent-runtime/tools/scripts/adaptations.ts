@@ -25,7 +25,7 @@ export const ADAPTATIONS = {
     };
   }`,
   pdf: String.raw`{
-    const { decodePDFRawStream, EncryptedPDFError, PDFArray, PDFBool, PDFContext, PDFDict, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFPageLeaf, PDFPageTree, PDFRawStream, PDFRef, PDFStream, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
+    const { decodePDFRawStream, EncryptedPDFError, PDFArray, PDFBool, PDFContext, PDFDict, PDFDocument, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFPage, PDFPageLeaf, PDFPageTree, PDFRawStream, PDFRef, PDFStream, PDFTextField, StandardFontEmbedder, toUint8Array } = PDFLib;
     // Scripts tell a form's fields apart by these, which its browser build has shortened.
     for (const [name, value] of Object.entries(PDFLib)) if (typeof value === "function") Object.defineProperty(value, "name", { value: name });
     // Banks and offices lock what they send against changes. Read as it is, its pages would come out empty.
@@ -141,6 +141,17 @@ export const ADAPTATIONS = {
       }
       return gone;
     };
+    const streamsOf = (page, content = page.Contents()) => (content instanceof PDFArray ? content.asArray().map((part) => page.context.lookup(part)) : content ? [content] : []);
+    const { drawRectangle } = PDFPage.prototype;
+    let isWarned = false;
+    PDFPage.prototype.drawRectangle = function (settings = {}) {
+      const hides = (settings.color || !settings.borderColor) && (settings.opacity ?? 1) === 1 && !settings.blendMode;
+      if (hides && !isWarned && streamsOf(this.node).some((stream) => stream instanceof PDFRawStream)) {
+        isWarned = true;
+        print("What lies under a rectangle stays in the PDF, and can be copied out of it. To black something out, draw the rectangle on a new page that shows a picture of the old one: embedJpg(await jpeg(bytes, 2000, page)).");
+      }
+      return drawRectangle.call(this, settings);
+    };
     // Programs such as LibreOffice list on each page what any page of the file shows.
     const RESOURCES = PDFName.of("Resources");
     /** Older forms and fonts name what their page lists. */
@@ -218,8 +229,7 @@ export const ADAPTATIONS = {
           const given = resources?.values() ?? [];
           for (const part of [dict.get(RESOURCES), ...given]) if (part instanceof PDFRef) listing.add(part);
           const lists = given.map((list) => context.lookup(list)).filter((list) => list instanceof PDFDict);
-          const content = isPage ? dict.Contents() : object;
-          const streams = content instanceof PDFArray ? content.asArray().map((part) => context.lookup(part)) : content ? [content] : [];
+          const streams = isPage ? streamsOf(dict) : [object];
           const others = dict.entries().flatMap(([name, part]) => (name === RESOURCES ? [] : part));
           return lists.length > 0 ? [...others, ...shownBy(streams, lists)] : others;
         };

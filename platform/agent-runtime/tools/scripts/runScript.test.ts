@@ -846,6 +846,30 @@ test("a PDF that is locked against changes is joined with all that is on its pag
   ]);
 });
 
+test("who draws a black box over a PDF's words hears that these can still be copied, and how they go", async () => {
+  const draw = (size: string) =>
+    run(
+      `const one = await pdf.PDFDocument.load(files["pay.pdf"]), [page] = one.getPages();
+       page.drawRectangle(${size});
+       const all = await pdf.PDFDocument.create(), picture = await all.embedJpg(await jpeg(files["pay.pdf"], 500, 1)), blank = all.addPage();
+       blank.drawImage(picture);
+       blank.drawRectangle({ width: 90, height: 90 });
+       out["black.pdf"] = await all.save();`,
+      "pay.pdf",
+    );
+  const { cwd, prompt, toolResults } = await startConversation([
+    draw("{ width: 90, height: 90 }"),
+    draw("{ width: 90, height: 90, opacity: 0.3 }"),
+    "Done.",
+  ]);
+  await writeFile(path.join(cwd, "pay.pdf"), samplePdf("Salary"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^What lies under a rectangle stays.*\nblack\.pdf is written\./),
+    expect.stringMatching(/^black\.pdf is written\./),
+  ]);
+});
+
 test("a page that a script moves in a PDF isn't lost, and one that it takes out or leaves behind isn't in the file any more", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     run(
