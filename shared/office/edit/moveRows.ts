@@ -5,6 +5,7 @@ import {
   isOfItsRow,
   listFormula,
   movedRow,
+  rowRanges,
   withMovedLocks,
   withMovedRows,
   type RowChange,
@@ -166,6 +167,10 @@ function fillFormulas(before: SheetRows, rows: SheetRows, change: RowChange): Ce
     rows.setCell(row, column, `${start}${content}</${rows.prefix}c>`);
     filled.push({ row, column });
   };
+  // What counts the rows above it is no more of the list, even if it has a balance of its own.
+  const isTotal = before
+    .cells(next)
+    .some((cell) => rowRanges(formulaIn(cell)).some(([, end]) => end >= after && end < next));
   for (const column of new Set(near.flatMap((row) => before.cells(row).map((cell) => cell.column)))) {
     const formulaAt = (row: number) => formulaIn(before.cell(row, column));
     const ownAt = (row: number) => {
@@ -177,7 +182,7 @@ function fillFormulas(before: SheetRows, rows: SheetRows, change: RowChange): Ce
     // Two sums below a list, of which one repeats the other, are no more of its rows.
     const [over, under] = [ownAt(after), ownAt(next)];
     const isAlike = filledFormula(over, { row: after, column }, { row: next, column }) === under;
-    const goesOn = under !== "" && (over === "" || isOfItsRow(under, next) || isAlike);
+    const goesOn = !isTotal && under !== "" && (over === "" || isOfItsRow(under, next) || isAlike);
     const isBalance = near.some((row) => countsOn(ownAt(row), sheet, row));
     // The latest entry of a balance may stand first, and count on from the one below.
     for (let row = goesOn && isBalance && ownAt(after) ? after : first; row <= last; row += 1) {

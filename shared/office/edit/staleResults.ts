@@ -17,7 +17,8 @@ import type { WorkbookParts } from "./workbookParts.ts";
 const FORMULA_CELL =
   /<((?:\w+:)?c)\s([^<>]*[^<>/])>\s*(<((?:\w+:)?f)\b[^<>]*(?:\/>|>([^<]*)<\/\4>))(?:(?!<\/\1>)[^])*<\/\1>/g;
 const WHOLE_COLUMNS = /(?<![\w$.])\$?[A-Z]{1,3}:\$?[A-Z]{1,3}(?![\w(])/i;
-const CHANGES_ANYWAY = /\b(?:NOW|TODAY|RAND|RANDBETWEEN|RANDARRAY|OFFSET|INDIRECT|CELL|INFO)\(/i;
+const CHANGES_ANYWAY =
+  /\b(?:(?:NOW|TODAY|RAND|RANDBETWEEN|RANDARRAY|OFFSET|INDIRECT|CELL|INFO)\(|ROW\(\s*\))/i;
 /** A name, whose cells would have to be looked up. */
 const NAME = /[\p{L}_\\][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.]*\()/iu;
 

@@ -1,6 +1,10 @@
 import {
   listFormula,
   movedRow,
+  replaceReferences,
+  rowRanges,
+  withMovedRows,
+  type Corner,
   type RowChange,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import {
@@ -15,6 +19,12 @@ export interface ScriptCell extends Pick<RevisedCell, "format" | "isUsual" | "lo
   readonly value?: string | number | boolean;
   /** Without "=". */
   readonly formula?: string;
+  /** What its formula has calculated before the script changed other cells. */
+  readonly earlier?: readonly ScriptCell["value"][];
+  /** The text as which the script has read it, and what that stands for. */
+  readonly shown?: readonly [text: string, value: ScriptCell["value"]];
+  /** What the script has written in place of the value. */
+  readonly text?: string;
   /** Whether its formula has no result. */
   readonly isError?: boolean;
   /** Whether the script has left it as it was. */
@@ -284,8 +294,16 @@ function rowChangesOf(
   const added = grouped(Array.from(now.keys()).filter((row) => row < length && of[row] === undefined));
   const known = of.filter((from) => from !== undefined);
   const isInOrder = known.every((from, at) => at === 0 || from > (known[at - 1] ?? 0));
+  const ranges = (added.length > 0 ? old : []).flatMap((row) =>
+    Array.from(row.values()).flatMap(({ formula }) => (formula ? rowRanges(formula) : [])),
+  );
+  // Above the first entry may stand an opening balance, which no sum counts.
+  const isUncounted = (above: number) =>
+    ranges.some(([start]) => start === above + 1) &&
+    !ranges.some(([start, end]) => start <= above && end >= above);
   const isStart = (above: number | undefined) =>
-    above === headingRow || (above !== undefined && !isEntry(old, above) && isEntry(old, above + 1));
+    above === headingRow ||
+    (above !== undefined && ((!isEntry(old, above) && isEntry(old, above + 1)) || isUncounted(above)));
   const exact = [
     ...deleted.toReversed().map(([row, count]) => ({ after: row - 1, count: -count })),
     ...added.map(([row, count]) => ({ after: row - 1, count, isStart: isStart(of[row - 1]) })),
@@ -313,6 +331,10 @@ function keepFirstRow(old: Rows, now: Row[], of: Origins["of"]): void {
   const next = of[row] ?? 0;
   const isEmptied = next > headingRow + 1 && !of.some((from = 0) => from > headingRow && from < next);
   if (row === 0 || !isEmptied || !isBelowList(old, next)) return;
+  // A list without headings still has its first row.
+  const change = { sheet: "", after: headingRow, count: headingRow + 1 - next };
+  const isLost = ({ formula = "" }: ScriptCell) => withMovedRows(formula, "", change).includes("#REF!");
+  if (isEntry(old, headingRow) && !old.slice(next).some((cells) => cells.values().some(isLost))) return;
   now.splice(row, 0, EMPTY_ROW);
   of.splice(row, 0, headingRow + 1);
 }
@@ -350,6 +372,36 @@ export function columnPlaces(before: Cells, cells: Cells): Readonly<Record<strin
   return places.every(([column, place]) => column === place) ? undefined : Object.fromEntries(places);
 }
 
+const A_NUMBER = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
+
+/** Texts as which a script has read amounts and days are these again, for now as in the first row that has shown them. */
+function withValues(before: Cells, cells: Cells): Cells {
+  const columnOf = (name: string) => name.replace(/\d+$/, "");
+  const values = new Map<string, ScriptCell["value"]>();
+  const numbers = new Set<string>();
+  for (const [name, { shown: [text, value] = [] }] of before) {
+    if (text === undefined) continue;
+    const key = `${columnOf(name)} ${text}`;
+    if (!values.has(key)) values.set(key, value);
+    if (A_NUMBER.test(text)) numbers.add(columnOf(name));
+  }
+  if (values.size === 0) return cells;
+  return cells.map(([name, cell]) => {
+    const text = typeof cell.value === "string" && !cell.isLeft ? cell.value.trim() : undefined;
+    if (text === undefined) return [name, cell];
+    const isNumber = numbers.has(columnOf(name)) && A_NUMBER.test(text);
+    const value = values.get(`${columnOf(name)} ${text}`) ?? (isNumber ? Number(text) : undefined);
+    return [name, value === undefined ? cell : { ...cell, value, text }];
+  });
+}
+
+/** Two amounts may look alike. */
+function asShown(cell: ScriptCell, source: ScriptCell | undefined): ScriptCell {
+  if (cell.text === undefined) return cell;
+  if (cell.text === source?.value) return { ...cell, value: cell.text };
+  return cell.text === source?.shown?.[0] ? { ...cell, value: source.shown[1] } : cell;
+}
+
 const contentOf = ({ value, formula }: ScriptCell): CellContent =>
   formula === undefined ? { value } : { formula };
 
@@ -369,19 +421,23 @@ interface Place {
   /** Whether its formula may count on from other rows now. */
   readonly isSorted: boolean;
   readonly isNewRow: boolean;
+  /** As the script may have written a formula anew for where the rows are now. */
+  readonly followed: (formula: string) => string;
 }
 
 /** What is to be written into a cell. Nothing where it has that already. */
 function contentFor(
   cell: ScriptCell,
-  { source, present, origin, isSorted, isNewRow }: Place,
+  { source, present, origin, isSorted, isNewRow, followed }: Place,
 ): Partial<RevisedCell> {
   const { value, formula } = cell;
   const isResult =
     source?.formula !== undefined &&
     (formula === undefined
-      ? !cell.isFixed && (isAlike(value, source.value) || (source.isError && value === undefined))
-      : formula === source.formula);
+      ? !cell.isFixed &&
+        ([source.value, ...(source.earlier ?? [])].some((each) => isAlike(value, each)) ||
+          (source.isError && value === undefined))
+      : formula === source.formula || formula === followed(source.formula));
   if (isResult && !isSorted) return {};
   if (isResult && origin) return { origin, content: { value: source.isError ? undefined : source.value } };
   if (isResult && present?.formula !== undefined) return {};
@@ -406,7 +462,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
     }));
     return { ...own, cells: all };
   }
-  const [wholeOld, wholeNow] = [rowsOf(before), rowsOf(cells)];
+  const [wholeOld, wholeNow] = [rowsOf(before), rowsOf(withValues(before, cells))];
   const written = changedColumns(wholeOld, wholeNow);
   const beside = isReplaced ? new Set<number>() : columnsBeside(wholeOld, wholeNow, written);
   const [old, now] = [wholeOld, wholeNow].map((rows) => withoutColumns(rows, beside)) as [Row[], Row[]];
@@ -419,6 +475,13 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
   for (const [row, place] of places.entries()) if (place !== undefined) there[place] = row;
   const isSorted = of.some((from, row) => from !== there[row]);
   const seams = new Set(rows.flatMap(({ after, count }) => (count < 0 ? [after, after + 1] : [])));
+  const follow = (corner: Corner) => ({ ...corner, row: placeAfter(corner.row, rows) ?? corner.row });
+  const followed = (formula: string) =>
+    rows.length === 0
+      ? formula
+      : replaceReferences(formula, ({ sheet: other, first, last }) =>
+          other === undefined ? { first: follow(first), last: last && follow(last) } : { first, last },
+        );
   const revised: RevisedCell[] = [];
   const moves: [number, number][] = [];
   const others: number[] = [];
@@ -436,7 +499,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
       // The library writes nothing where a row has nothing, so that another one's word would stay there.
       const isOthers =
         from !== row && found.isLeft && !found.formula && (source?.isError ?? true) && written.has(column);
-      const cell = isOthers ? {} : found;
+      const cell = isOthers ? {} : asShown(found, source);
       if (cell.notes && cell.notes !== (source ?? standing)?.notes) return undefined;
       revised.push({
         name,
@@ -446,6 +509,7 @@ export function changesOf(sheet: ScriptSheet, size: number): RevisedSheet | unde
           origin: place === undefined ? undefined : cellReference({ row: place, column }),
           isSorted: isSorted || (seams.has(row) && !source?.isError),
           isNewRow: (from === undefined || retold.has(row)) && given !== undefined && given.size > 0,
+          followed,
         }),
         ...looksOf(cell, source ?? standing),
       });

@@ -261,6 +261,37 @@ function moveLooks(
 
 type Changes = (CellPosition & { readonly sheet: string })[];
 
+const CELL = String.raw`(?:(?:'(?:[^']|'')+'|[\p{L}_][\p{L}\p{N}_.]*)!)?(?:\$?[A-Z]{1,3}\$?\d+|#REF!)`;
+const SUMMAND = new RegExp(String.raw`([+-]?)(SUM\(${CELL}(?::${CELL})?\)|${CELL})`, "giu");
+
+/** A sum of amounts in one column, such as "Net+Shipping", counts those that are left once the row of another has gone. */
+function withoutGone(formula: string, column: string): string {
+  const parts = Array.from(formula.matchAll(SUMMAND), ([part]) => part);
+  const left = parts.filter((part) => !part.includes("#REF!"));
+  const columns = left.flatMap((part) => Array.from(part.matchAll(/([A-Z]+)\$?\d+/g), ([, own]) => own));
+  if (parts.join("") !== formula || left.length === 0 || columns.some((own) => own !== column))
+    return formula;
+  return left.join("").replace(/^\+/, "");
+}
+
+function dropGoneSummands(parts: WorkbookParts, sheets: readonly SheetPart[]): Changes {
+  const changed: Changes = [];
+  for (const { name: sheet, part } of sheets)
+    parts.change(part, (xml) =>
+      xml.replace(CELL_FORMULA, (cell, start: string, name: string, formula: string, end: string) => {
+        const old = decodeXmlEntities(formula);
+        const [own, position] = [withoutGone(old, name.replace(/\d+$/, "")), parseCellReference(name)];
+        if (own === old || !position) return cell;
+        changed.push({ ...position, sheet });
+        return start + escapeHtml(own) + end;
+      }),
+    );
+  return changed;
+}
+
+const CELL_FORMULA =
+  /(<(?:\w+:)?c\s[^<>]*?\br="([A-Z]+\d+)"[^<>]*>\s*<(?:\w+:)?f(?:\s[^<>]*)?>)([^<]*#REF![^<]*)(<\/(?:\w+:)?f>)(?:\s*<(?:\w+:)?v>[^<]*<\/(?:\w+:)?v>)?/g;
+
 /** Gives the cells whose formulas may have other results. */
 function changeAllRows(
   parts: WorkbookParts,
@@ -268,24 +299,26 @@ function changeAllRows(
   revised: readonly RevisedSheet[],
 ): Changes {
   let changed: Changes = [];
+  const sound = sheets.filter(({ part }) => !parts.read(part).includes("#REF!"));
   for (const { name: sheet, rows = [] } of revised)
     for (const each of rows) {
       const change = { ...each, sheet };
       const { after, count, isStart } = change;
+      const { part = "" } = sheets.find(({ name }) => name === sheet) ?? {};
+      const old = new SheetRows(count < 0 ? parts.read(part) : "");
       const filled = changeRows(parts, sheets, change, isStart ? after + 1 : after);
       changed = changed.map((cell) =>
         cell.sheet === sheet ? { ...cell, row: movedRow(cell.row, change) ?? after } : cell,
       );
       changed.push(...filled.map((cell) => ({ ...cell, sheet })));
-      if (count > 0) continue;
       // Whatever has counted a deleted row also counts one of those beside it.
-      const { part = "" } = sheets.find(({ name }) => name === sheet) ?? {};
-      const beside = new SheetRows(parts.read(part));
-      for (const row of [after, after + 1])
-        for (const { column } of [...beside.cells(after), ...beside.cells(after + 1)])
-          changed.push({ sheet, row, column });
+      const columns = new Set<number>();
+      for (let row = after + 1; row <= after - count; row += 1)
+        for (const { column } of old.cells(row)) columns.add(column);
+      for (const column of columns)
+        for (const row of [after, after + 1]) changed.push({ sheet, row, column });
     }
-  return changed;
+  return [...changed, ...dropGoneSummands(parts, sound)];
 }
 
 const RESULT_LACKS =

@@ -350,6 +350,9 @@ export const ADAPTATIONS = {
         if (!cell) continue;
         delete cell.w;
         Object.assign(cell, { t: { boolean: "b", string: "s" }[typeof value] ?? "n", v: value });
+        // What a script has read since, it writes back, too.
+        const source = sources.get(book.Sheets[sheet]), old = source?.sheets.get(source.name).cells.get(name);
+        if (old?.formula !== undefined) Object.assign(old, { value, earlier: [...(old.earlier ?? []).slice(-9), old.value] });
       }
     };
     const nameCells = (book, workbook) => {
@@ -368,13 +371,38 @@ export const ADAPTATIONS = {
     };
     // The library's days begin in Greenwich, and those that a script puts into cells where its user is.
     const stored = new WeakSet();
+    const DAY = 86400000;
+    const isSummer = (date) => date.getTimezoneOffset() < Math.max(...[0, 6].map((month) => new Date(date.getFullYear(), month).getTimezoneOffset()));
+    // Whoever adds days as milliseconds is an hour off once the clocks have changed. Where a sheet has other times, it may be one, too.
+    const settleHours = (sheet) => {
+      const hasTime = (cell) => daysOf(cell) > FIRST_DAY && Math.abs(daysOf(cell) - Math.round(daysOf(cell))) > 1e-6;
+      const isGiven = ({ t, v, z }) => (t === "d" ? !stored.has(v) && new Date(v).getHours() > 0 : t === "n" && z === LOCAL_DAY);
+      const found = allCells(sheet).filter((cell) => cell?.t && isGiven(cell) && hasTime(cell));
+      if (found.length === 0) return;
+      const dayNear = (time, isCertain) => {
+        const day = Math.round(time / DAY) * DAY, local = new Date(new Date(time).toISOString().slice(0, 19));
+        return Math.abs(time - day) === 3600000 && (isCertain || time < day !== isSummer(local)) ? day : undefined;
+      };
+      const days = found.map(({ t, v }) =>
+        t === "d" ? dayNear(v - v.getTimezoneOffset() * 60000) ?? dayNear(v.getTime(), true) : dayNear(Math.round((v - 25569) * 86400) * 1000),
+      );
+      const others = cellsOf(sheet).filter((cell) => !found.includes(cell) && /[dn]/.test(cell.t) && SSF.is_date(cell.z) && daysOf(cell) > FIRST_DAY);
+      if (days.includes(undefined) || others.length === 0 || others.some(hasTime)) return;
+      found.forEach((cell, at) => {
+        cell.v = cell.t === "d" ? new Date(days[at]) : days[at] / DAY + 25569;
+        delete cell.w;
+      });
+    };
     const settleGivenDays = (sheet) => {
       for (const cell of Object.values(sheet ?? {})) {
+        if (cell?.t === "s" && addedTo.size > 0 && /^\d{4}-\d\d-\d{3,}$/.test(cell.v) && addedTo.has(cell.v.slice(0, 10)))
+          throw new Error(cell.v + " is a Date and a number: date.setDate(date.getDate() + 30) adds days.");
         const day = cell?.t === "d" && cell.v;
         if (day) cell.z ??= LOCAL_DAY;
         if (!(day instanceof Date) || stored.has(day) || day % 86400000 === 0) continue;
         if (day.getHours() + day.getMinutes() + day.getSeconds() + day.getMilliseconds() === 0) cell.v = new Date(Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()));
       }
+      settleHours(sheet);
     };
     const settleSums = (sheet) => {
       settleGivenDays(sheet);
@@ -481,7 +509,7 @@ export const ADAPTATIONS = {
           const isLeft = isSame && cell.z === was.z && wordsOf([cell.s, notesOf(cell)]) === wordsOf([was.s, was.notes]);
           return [at, { ...content, format: cell.z, isUsual: cell.z === LOCAL_DAY || named.has(cell), look: cell.s, notes: isForLibrary ? undefined : notesOf(cell), isLeft, isFixed: place !== undefined && cell.f === undefined && old.cells.get(place)?.formula !== undefined }];
         });
-        const before = old && [...old.cells].map(([at, { value, formula, isError, z, s, notes }]) => [at, { value, formula, isError, format: z, look: s, notes }]);
+        const before = old && [...old.cells].map(([at, { value, earlier, shown, formula, isError, z, s, notes }]) => [at, { value, earlier, shown, formula, isError, format: z, look: s, notes }]);
         const places = isReplaced ? JSON.parse(placesOf(JSON.stringify(before), JSON.stringify(cells))) : null, gone = [];
         if (places && !isForLibrary) return undefined;
         if (places) {
@@ -552,7 +580,14 @@ export const ADAPTATIONS = {
         // Of a format that it can't read, the library has something to say itself.
         try { cell.w = say(format, value); } catch {}
       }
+      noteTexts(sheet);
       return sheet;
+    };
+    // Whoever reads amounts and days as texts writes them back as texts, and no sum would count them.
+    const noteTexts = (sheet) => {
+      const source = sources.get(sheet), old = source?.sheets.get(source.name).cells;
+      for (const [at, cell] of old ?? [])
+        if (sheet[at] && !["s", "e"].includes(sheet[at].t)) cell.shown = [utils.format_cell(sheet[at]).trim(), contentOf(sheet[at], source.isFrom1904).value];
     };
     // Hours are counted as parts of a day, and read as "8:30".
     class Time extends Date {
@@ -602,8 +637,15 @@ export const ADAPTATIONS = {
       const isOver = settings.skipHeader && settings.origin !== undefined;
       return { ...settings, header: names.filter((name) => isOver || keys.has(name) || !list.used.has(name)) };
     };
+    // The library calls a column "__EMPTY" that has no heading.
+    const leaveUnnamed = (sheet, headings, row) => {
+      for (const [name, heading] of headings ?? [])
+        if (/^__EMPTY(?:_\d+)?$/.test(name) && heading?.v !== name)
+          for (const at of Object.keys(sheet)) if (at[0] !== "!" && sheet[at]?.v === name && placeOf(at)[1] === row) delete sheet[at];
+    };
     utils.json_to_sheet = (rows, settings) => {
       const sheet = json_to_sheet(rows, inOrder(rows, settings)), { headings } = listOf(rows) ?? {};
+      if (!settings?.skipHeader) leaveUnnamed(sheet, headings, 1);
       // A year or day that heads a column is still one.
       if (headings && !settings?.skipHeader && !sheet["!data"])
         for (const [at, { v }] of Object.entries(sheet).filter(([name]) => /^[A-Z]+1$/.test(name)))
@@ -619,7 +661,10 @@ export const ADAPTATIONS = {
         for (const row of new Set(cells.map((at) => placeOf(at)[1]))) for (const column of columns) delete sheet[column + row];
         for (const at of cells) delete sheet[at];
       }
-      return sheet_add_json(sheet, rows, ordered);
+      const written = sheet_add_json(sheet, rows, ordered), { origin = 0 } = settings ?? {};
+      const first = typeof origin === "number" ? origin : typeof origin === "string" ? utils.decode_cell(origin).r : origin.r;
+      if (!settings?.skipHeader && first >= 0) leaveUnnamed(written, listOf(rows)?.headings, first + 1);
+      return written;
     };
     utils.sheet_to_json = (sheet, settings) => {
       const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : settleSums(sheet), settings);

@@ -611,6 +611,104 @@ test("each month counts on from the one before, a rate above a list holds, and t
   expect(await readFile(path.join(cwd, "seen.txt"), "utf8")).toBe("yes");
 });
 
+test("sums, balances and days are right after the scripts that everyday orders take", async () => {
+  const ways = {
+    dearerAndShorter: [
+      `Offer.B1.v = 20; change("Offer", (rows) => rows.filter(([item]) => item !== "Cups"));`,
+      ["Offer", "B5", 32],
+    ],
+    withoutShipping: [
+      `change("Offer", (rows) => rows.filter(([item]) => item !== "Shipping"));`,
+      ["Offer", "B5", 35],
+    ],
+    asTexts: [
+      `const rows = utils.sheet_to_json(Cash, { header: 1, raw: false }); rows[2][1] = "Late"; Sheets.Cash = utils.aoa_to_sheet(rows);`,
+      ["Cash", "D5", 105],
+    ],
+    last: [
+      `change("Cash", (rows) => rows.toSpliced(4, 0, [new Date(2026, 9, 7), "Thu", 1]));`,
+      ["Cash", "D6", 106],
+    ],
+    first: [
+      `change("Cash", (rows) => rows.toSpliced(2, 0, [new Date(2026, 9, 2), "Fri", 1]));`,
+      ["Cash", "C6", 6],
+    ],
+    own: [
+      `change("Costs", (rows) => rows.filter(([item]) => item !== "Power").with(4, ["Twice", { t: "n", f: "B3*2" }]));`,
+      ["Costs", "B5", 20],
+    ],
+    unnamed: [`Sheets.Costs = utils.json_to_sheet(utils.sheet_to_json(Costs));`, ["Costs", "B1", null]],
+    due: [
+      `const rows = utils.sheet_to_json(Cash); for (const row of rows) if (row.Day) row.Due = new Date(row.Day.getTime() + 30 * 86400000); Sheets.Cash = utils.json_to_sheet(rows);`,
+      ["Cash", "E4", new Date("2026-11-05")],
+    ],
+  } as const;
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      [
+        run(
+          Object.entries(ways)
+            .map(
+              ([name, [way]]) =>
+                `{ const { utils } = xlsx, book = xlsx.readFile("office.xlsx"), { Sheets } = book, { Cash, Costs, Offer } = Sheets;
+                   const change = (sheet, run) => { Sheets[sheet] = utils.aoa_to_sheet(run(utils.sheet_to_json(Sheets[sheet], { header: 1 }))); };
+                   ${way} xlsx.writeFile(book, "${name}.xlsx"); }`,
+            )
+            .join("\n"),
+          "office.xlsx",
+        ),
+        run(
+          `const book = xlsx.readFile("office.xlsx"), rows = xlsx.utils.sheet_to_json(book.Sheets.Cash);
+           rows[0].Day += 30;
+           xlsx.writeFile(xlsx.utils.book_new(xlsx.utils.json_to_sheet(rows), "Cash"), "wrong.xlsx");`,
+          "office.xlsx",
+        ),
+      ],
+      "Done.",
+    ],
+    { environment: { TZ: "Europe/Berlin" } },
+  );
+  const calculated = (formula: string, result: number) => ({ formula, result });
+  const office = new ExcelJS.Workbook();
+  office.addWorksheet("Offer").addRows([
+    ["Tea", 10],
+    ["Cups", calculated("B1*2", 20)],
+    ["Shipping", 7],
+    ["Milk", 5],
+    ["Goods", calculated("B1+B2+B4", 35)],
+    ["Total", calculated("B5+B3", 42)],
+  ]);
+  office.addWorksheet("Cash").addRows([
+    ["Day", "What", "Amount", "Balance"],
+    [new Date("2026-10-01"), "Opening", undefined, 100],
+    [new Date("2026-10-05"), "Mon", 2, calculated("D2+C3", 102)],
+    [new Date("2026-10-06"), "Tue", 3, calculated("D3+C4", 105)],
+    [undefined, "Total", calculated("SUM(C3:C4)", 5), calculated("D2+C5", 105)],
+  ]);
+  office
+    .addWorksheet("Costs")
+    .addRows([
+      ["Costs"],
+      ["Rent", 10],
+      ["Power", 5],
+      ["Sum", calculated("SUM(B2:B3)", 15)],
+      ["VAT", calculated("B4*0.2", 3)],
+      ["Twice", calculated("B4*2", 30)],
+    ]);
+  await office.xlsx.writeFile(path.join(cwd, "office.xlsx"));
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()[1]).toContain("is a Date and a number");
+  const found = await Promise.all(
+    Object.entries(ways).map(async ([name, [, [sheet, at]]]) => {
+      const book = new ExcelJS.Workbook();
+      await book.xlsx.readFile(path.join(cwd, `${name}.xlsx`));
+      const cell = book.getWorksheet(sheet)?.getCell(at);
+      return [name, cell?.result ?? cell?.value];
+    }),
+  );
+  expect(found).toEqual(Object.entries(ways).map(([name, [, [, , result]]]) => [name, result]));
+});
+
 test("a sum on another sheet counts on what a script has changed in a list", async () => {
   const { cwd, prompt } = await startConversation([
     run(

@@ -65,6 +65,8 @@ const runTimer = () => {
   return true;
 };
 
+const addedTo = new Set();
+
 // A day is the same one however a script writes or reads it. Elsewhere, one given as "2026-03-01" begins with the day in
 // Greenwich, and is written as its day: so lists lose their first day, or all have the one before.
 {
@@ -78,6 +80,15 @@ const runTimer = () => {
   };
   // In a letter, "Sun Mar 01 2026 00:00:00 GMT+0100" is no day.
   Date.prototype.toString = function () { return isDay(this) ? this.toISOString().slice(0, 10) : toString.call(this); };
+  // "date + 30" puts the two together, and looks like a day.
+  Object.defineProperty(Date.prototype, Symbol.toPrimitive, {
+    value(kind) {
+      if (kind === "number") return this.getTime();
+      const text = this.toString();
+      if (kind === "default") addedTo.add(text);
+      return text;
+    },
+  });
   const { parse } = Date;
   Date.parse = (text) => (/^\d{4}-\d\d-\d\d$/.test(text) ? new Date(String(text)).getTime() : parse(text));
 }

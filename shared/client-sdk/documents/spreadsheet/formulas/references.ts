@@ -11,7 +11,7 @@ const REFERENCE = new RegExp(
   "giu",
 );
 
-interface Corner {
+export interface Corner {
   /** Neither is there for a whole row. */
   readonly columnLock?: string;
   readonly column?: string;
@@ -130,6 +130,16 @@ export function listFormula(formulaAt: (row: number) => string, row: number): st
 /** Whether a list's formula counts on from other rows, as a balance does. */
 export const countsOn = (formula: string, ownSheet: string, row: number): boolean =>
   inRow(formula, ownSheet, row, row) === undefined;
+
+/** The rows from which to which a formula counts cells of its own sheet. */
+export function rowRanges(formula: string): (readonly [first: number, last: number])[] {
+  const ranges: (readonly [number, number])[] = [];
+  replaceReferences(formula, ({ sheet, first, last }) => {
+    if (sheet === undefined && last) ranges.push([first.row, last.row]);
+    return { first, last };
+  });
+  return ranges;
+}
 
 /** Rows that are added below a row of a sheet, or with a negative count, those below it that are deleted. */
 export interface RowChange {
