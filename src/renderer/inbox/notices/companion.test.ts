@@ -92,6 +92,7 @@ test("an edition that is ready is announced by the desktop that has claimed it",
       shell: { notificationPermission: async () => ({ state: "granted" }), showNotification },
       productSettings: {
         getPersonalPreferences: async () => ({ nativeNotifications: true }),
+        getTodayCompanionPolicy: async () => ({ timeZone: "UTC", quietEnd: "08:00" }),
         todayBriefEdition,
       },
     },
@@ -99,10 +100,43 @@ test("an edition that is ready is announced by the desktop that has claimed it",
     signal: controller.signal,
     current: () => ({ t: createTranslator("en-US"), workspaceSlug: "acme" }),
   } as never);
-  dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail: { headline: "Norden waits for you" } }));
+  const detail = { headline: "Norden waits for you", isShown: () => false };
+  dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail }));
   await vi.waitFor(() => expect(todayBriefEdition).toHaveBeenCalledTimes(2));
   expect(showNotification).toHaveBeenCalledWith(
     expect.objectContaining({ title: "Morning brief: ready to read", body: "Norden waits for you" }),
   );
   controller.abort();
+});
+
+test.each([
+  ["announced afterwards", false, 1],
+  ["not announced once it was read", true, 0],
+])("an edition that is ready in the quiet hours is %s", async (_, isRead, notices) => {
+  vi.useFakeTimers({ now: Date.parse("2026-05-04T07:00:00Z") });
+  const controller = new AbortController();
+  onTestFinished(() => (controller.abort(), void vi.useRealTimers()));
+  const showNotification = vi.fn<(notice: object) => Promise<void>>(async () => undefined);
+  const isQuiet = () => Date.now() < Date.parse("2026-05-04T08:00:00Z");
+  const claim = () => ({ id: "n", leaseToken: "l", leaseUntil: "2026-05-05T00:00:00Z", kind: "morning" });
+  watchCompanion({
+    bridge: {
+      inbox: { getPreferences: async () => ({}) },
+      shell: { notificationPermission: async () => ({ state: "granted" }), showNotification },
+      productSettings: {
+        getPersonalPreferences: async () => ({ nativeNotifications: true }),
+        getTodayCompanionPolicy: async () => ({ timeZone: "UTC", quietEnd: "08:00" }),
+        todayBriefEdition: async () => (isQuiet() ? {} : claim()),
+      },
+    },
+    workspaceId: "w",
+    signal: controller.signal,
+    current: () => ({ t: createTranslator("en-US"), workspaceSlug: "acme" }),
+  } as never);
+  const detail = { headline: "Norden waits for you", isShown: () => isRead };
+  dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail }));
+  await vi.advanceTimersByTimeAsync(59 * 60_000);
+  expect(showNotification).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(showNotification).toHaveBeenCalledTimes(notices);
 });

@@ -1,6 +1,7 @@
 import type { TodayCompanionMessage } from "@corvane/client-sdk/todayHome/companionMessages.ts";
 import type { TodayBriefNotice } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import { createNoticeDeliveryRunner } from "@corvane/client-sdk/todayHome/brief/noticeDelivery.ts";
+import { nextMorningEveningTime } from "@corvane/client-sdk/todayHome/nextTime.ts";
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import { createDesktopTodayCompanionNotifications } from "../../todayHome/companionNotices.ts";
@@ -15,6 +16,7 @@ import {
 } from "./context.ts";
 
 const MESSAGES = 20;
+const MINUTE_MS = 60_000;
 
 /** Whether its member has before them what it tells of, or has just been told of that. */
 function isKnown(context: NoticeContext, { sourceRef }: TodayCompanionMessage): boolean {
@@ -78,9 +80,27 @@ export function watchCompanion(context: NoticeContext): void {
     if (signal.aborted || !(await loadNoticePreferences(context))) return;
     await createNotices().flush();
   }
+  let timer: ReturnType<typeof setInterval> | undefined;
+  signal.addEventListener("abort", () => clearInterval(timer));
+  /** No edition is handed out in the quiet hours. By their end, another desktop may have told of it. */
+  async function announceAfterQuietHours(isShown: () => boolean): Promise<void> {
+    const { timeZone, quietEnd } = await productSettings.getTodayCompanionPolicy(workspaceId);
+    const schedule = { timeZone, morningAt: quietEnd, eveningAt: null };
+    const end = nextMorningEveningTime(schedule, Date.now()) ?? Infinity;
+    clearInterval(timer);
+    if (signal.aborted) return;
+    // A single long timer would be late by as long as the computer sleeps.
+    timer = setInterval(() => {
+      if (Date.now() < end) return;
+      clearInterval(timer);
+      if (!isShown()) void inTurn(announceEdition).catch(ignore);
+    }, MINUTE_MS);
+  }
   const onEdition = (event: Event) => {
-    ({ headline } = (event as CustomEvent<BriefReadyDetail>).detail);
+    const { detail } = event as CustomEvent<BriefReadyDetail>;
+    ({ headline } = detail);
     void inTurn(announceEdition).catch(ignore);
+    void announceAfterQuietHours(detail.isShown).catch(ignore);
   };
   addEventListener(BRIEF_READY_EVENT, onEdition, { signal });
 }

@@ -33,8 +33,8 @@ export function DesktopTodayBrief() {
     const opened = createTodayBriefArchive(source, {
       storage: localStorage,
       isOnline: () => navigator.onLine,
-      onReady({ narrative }) {
-        const detail: BriefReadyDetail = { headline: narrative.cards[0]?.title ?? "" };
+      onReady({ narrative }, isShown) {
+        const detail: BriefReadyDetail = { headline: narrative.cards[0]?.title ?? "", isShown };
         dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail }));
       },
     });

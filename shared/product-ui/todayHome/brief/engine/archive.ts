@@ -82,8 +82,8 @@ export interface TodayBriefArchive {
 
 interface ArchiveOptions {
   readonly storage: BriefStorage;
-  /** Called when an edition that is due is there to be read. */
-  readonly onReady?: (edition: TodayBriefEdition) => void;
+  /** Called when an edition that is due is there to be read. Whoever tells of it later asks first whether it was shown. */
+  readonly onReady?: (edition: TodayBriefEdition, isShown: () => boolean) => void;
   readonly isOnline?: () => boolean;
   readonly now?: () => number;
 }
@@ -217,9 +217,10 @@ export function createTodayBriefArchive(
     const ready = editions?.find(({ id }) => id === shown.id);
     if (ready && shown.kind !== "welcome" && announced !== ready.id) {
       announced = ready.id;
+      const isShown = () =>
+        readDisplayedTodayBriefEditions(storage, storageKey).some(({ batchId }) => batchId === ready.id);
       setTimeout(() => {
-        const displayed = readDisplayedTodayBriefEditions(storage, storageKey);
-        if (!isClosed && !displayed.some(({ batchId }) => batchId === ready.id)) onReady?.(ready);
+        if (!isClosed && !isShown()) onReady?.(ready, isShown);
       }, SHOWN_WITHIN_MS);
     }
     const next = nextTodayBriefEditions(schedule, now()).flatMap(({ at }) => [at - AHEAD_MS, at]);
