@@ -276,6 +276,17 @@ test("in a chat, others learn what comes of an agent's question, and nothing of 
   for (const [type, data] of later) conversation.apply({ type, data });
   expect(conversation.told.handOver("", "ada", ada).match(/"text":"[^"]*/g)).toEqual(['"text":"<news>']);
 
+  // Older logs don't say that the turn has ended with a question.
+  const paused = ["delegation.paused", { isHandOver: true, paused: [{ agentId: "ada" }] }] as const;
+  const older = [ask("q1"), say("which day?"), paused, ["turn.finished", {}]] as const;
+  const { told: said } = conversationOf([
+    ...older,
+    ["turn.started", { task: "monday" }],
+    say("plan"),
+    ask("q2", line("q1", "q1"), answer),
+  ]);
+  expect(said.handOver("", "ben", new Told()).match(/<[\w ?]+>/g)).toEqual(["<plan>"]);
+
   const chat = [line("q1", "q1"), line("monday", "")];
   expect(known(ask("monday", line("q1", "q1")), say("monday it is"), ask("q2", ...chat))).toEqual([
     "<which day?>",

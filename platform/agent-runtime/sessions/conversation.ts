@@ -328,7 +328,8 @@ export class Conversation {
       }
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
-        this.#isAsking = data.isAsking === true;
+        // Older logs say so only of agents that were called in.
+        this.#isAsking = data.isAsking === true || (this.pendingDelegation?.paused.length ?? 0) > 0;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
         if (data.message) {
           const answer = speakerOf(data.participant) + textOf(data.message);

@@ -81,8 +81,13 @@ const UNSEARCHED = new Set([
   "profile",
 ]);
 
-/** What was received stands there again once it is read. */
-const UNSEARCHED_EVENTS = new Set(["tools.offered", "instructions.given", "steering.received"]);
+/** What was received stands there again once it is read, and what a summary tells would seem to be of its day. */
+const UNSEARCHED_EVENTS = new Set<unknown>([
+  "tools.offered",
+  "instructions.given",
+  "steering.received",
+  "conversation.compacted",
+]);
 
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;
@@ -236,7 +241,8 @@ export class SessionLog {
       }
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
       const { type, data, at } = readEvent(line);
-      if (UNSEARCHED_EVENTS.has(type) || searches.has(data.id)) continue;
+      // Those of an agent that was called in stand within others.
+      if ([type, data.type].some((each) => UNSEARCHED_EVENTS.has(each)) || searches.has(data.id)) continue;
       const { prompt } = takeRecalledFacts(typeof data.task === "string" ? data.task : "");
       const tools = recordsIn(data.tools).filter(({ id }) => !searches.has(id));
       for (const text of textsIn({ ...data, task: prompt, tools }))

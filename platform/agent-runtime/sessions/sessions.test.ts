@@ -58,7 +58,12 @@ test("what was found out on an earlier day says so where the history is searched
   await once(runtime.child, "close");
   const log = logOf(home, cwd, session);
   const old = '"at":"2026-05-04T12:00:00.000Z"';
-  await writeFile(log, (await readFile(log, "utf8")).replaceAll(/"at":"[^"]+"/g, old));
+  // Today's summary repeats what was said then, as does that of an agent that was called in.
+  const data = { summary: "A pallet costs 100.", retainedHistory: ["A pallet costs 100?"], keptMessages: 9 };
+  const summary = { type: "conversation.compacted", at: new Date().toISOString(), data };
+  const delegates = { ...summary, type: "delegate.event", data: { ...summary, agentId: "ada" } };
+  const summaries = [summary, delegates].map((event) => `${JSON.stringify(event)}\n`).join("");
+  await writeFile(log, (await readFile(log, "utf8")).replaceAll(/"at":"[^"]+"/g, old) + summaries);
 
   const next = await startRuntime();
   await next.call("session/load", load(session, cwd, settings));
