@@ -717,6 +717,12 @@ test("in a conversation of the workbench, a recorded run knows what the stopped 
   const next = await ask("Go on");
   expect(next.prompt).toMatch(/^Go on\n\n[^]*order_tents {}/m);
   queue.cancel(next.attemptId, "Enough");
+  const monday = await ask(`Order bread${DELEGATION_BACKGROUND_MARKER}${UNATTENDED_RUN}`);
+  await report(monday, 1, { messages: [{ kind: "TOOL_CALL", tool: "order_bread", content: "{}" }] });
+  queue.cancel(monday.attemptId, "Enough");
+  const sameDay = await ask("Go on");
+  expect(sameDay.prompt).toContain("order_bread");
+  queue.cancel(sameDay.attemptId, "Enough");
   // An automation orders them once more, unless it goes on with the same run.
   for (const [notes, isTold] of [
     [UNATTENDED_RUN, false],
@@ -730,6 +736,8 @@ test("in a conversation of the workbench, a recorded run knows what the stopped 
   await report(await ask("How many?"), 1, answer);
   const later = await ask("Go on");
   expect(later.prompt).toContain("order_tents");
+  // That was an earlier run's.
+  expect(later.prompt).not.toContain("order_bread");
   await report(later, 1, answer);
   // Not for good.
   for (let count = 0; count < 8; count += 1) await report(await ask("And now?"), 1, answer);

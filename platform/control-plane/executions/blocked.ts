@@ -1,10 +1,11 @@
+import { CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { earlierLine, earlierText, firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { saidTimesFor } from "../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { MAX_TOLD_STEPS, stepsTaken } from "./messages.ts";
 import type { WorkPlace } from "./services.ts";
-import { selectExecutions } from "./store.ts";
+import { selectExecutions, taskOf, type Execution } from "./store.ts";
 import { mayHaveActed } from "./transitions.ts";
 
 const MAX_CUT_OFF = 3;
@@ -27,6 +28,19 @@ export function blockedIn(plane: ControlPlane, reader: WorkspaceCaller, workItem
   );
 }
 
+/** An automation's, with the same words as the one before, which had perhaps done some of it. */
+export const isNextRun = (prompt: string) =>
+  prompt.includes(UNATTENDED_RUN) && !prompt.includes(CONTINUED_RUN);
+
+/** Whoever goes on with an automation's run has nothing left of what those before it had done. */
+function withoutEarlierRuns(plane: ControlPlane, latest: readonly Execution[]): readonly Execution[] {
+  const prompts = latest.map(({ record }) => taskOf(plane, record.id).prompt);
+  const begun = prompts.findIndex(isNextRun);
+  return begun < 0
+    ? latest
+    : latest.filter((_, index) => index <= begun || !prompts[index]?.includes(UNATTENDED_RUN));
+}
+
 /**
  * What the latest runs had done there that have ended without a result. Who has answered a question since needn't have told
  * all of it.
@@ -43,7 +57,9 @@ export function cutOffIn(plane: ControlPlane, reader: WorkspaceCaller, place: Wo
     fragment`${there} AND control ->> 'isTakenBack' IS NULL
       ORDER BY position DESC LIMIT ${MAX_RUNS_AGO}`,
   );
-  const cutOff = latest.filter(({ record }) => CUT_OFF_STATES.includes(record.state));
+  const cutOff = withoutEarlierRuns(plane, latest).filter(({ record }) =>
+    CUT_OFF_STATES.includes(record.state),
+  );
   const told = cutOff.toReversed().flatMap((execution) => {
     const { id, requesterId, workerName, finishedAt = "" } = execution.record;
     const isOthers = requesterId !== reader.actorId;

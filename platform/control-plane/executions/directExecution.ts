@@ -1,4 +1,3 @@
-import { CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { DirectExecutionRequestBody } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -6,6 +5,7 @@ import { ApiError, type Caller, type ControlPlane, type WorkspaceCaller } from "
 import { directExecutionDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
 import { idempotent } from "../storage/idempotency.ts";
+import { isNextRun } from "./blocked.ts";
 import { actAs } from "./queue.ts";
 import { executionQueue, executionWorkers, type ExecutionTask } from "./services.ts";
 
@@ -28,9 +28,6 @@ interface DirectWork {
   /** The workbench conversation that it belongs to, if any. */
   readonly conversationId?: string | undefined;
 }
-
-/** With the same words as the one before, which had perhaps done some of it. */
-const isNextRun = (prompt: string) => prompt.includes(UNATTENDED_RUN) && !prompt.includes(CONTINUED_RUN);
 
 /** Each run starts afresh, and its conversation tells only what earlier ones have answered. */
 export function directWork(
