@@ -6,6 +6,7 @@ import {
 import { areAllOff } from "../../executions/computers.ts";
 import { ApiError, type ControlPlane, type Migration } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
+import { findMembership } from "../../workspaces/membership.ts";
 import { isParticipant } from "../access.ts";
 import type { Room, StoredMessage } from "../store.ts";
 import type { Trigger } from "./triggers.ts";
@@ -131,8 +132,11 @@ export function executionView(
 ): MessageExecutionRecord {
   const { sourceMessageId, roomId, workspaceId, actorId, executionKey, revision, updatedAt } = execution;
   const isOwn = actorId === viewerId;
-  // A desktop can't report any more to a room that its user has left.
-  const isLeft = !isSettledExecution(execution.state) && !isParticipant(plane, roomId, actorId);
+  // A desktop can't report any more to a room that its user has left, or only reads.
+  const mayReport = () =>
+    isParticipant(plane, roomId, actorId) &&
+    findMembership(plane, { actorId }, workspaceId, "MEMBER") !== undefined;
+  const isLeft = !isSettledExecution(execution.state) && !mayReport();
   const state = isLeft ? "cancelled" : execution.state;
   const silentMs = state === "waiting_input" || isSettledExecution(state) ? 0 : plane.now() - updatedAt;
   const isAway = silentMs > PAUSE_MS && areAllOff(plane, workspaceId, actorId);

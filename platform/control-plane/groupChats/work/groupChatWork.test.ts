@@ -115,7 +115,7 @@ test("who answers a message follows from whom it names, and from the room's coor
 });
 
 test("only a run's sender reports it, once for each revision, and in the names of those that were asked", async () => {
-  const { ada, ben, colleague, lead, scout, room, message, lines } = await start();
+  const { plane, ada, ben, colleague, lead, scout, room, message, lines } = await start();
   const { id } = await room();
   const asked = message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} look`);
   const { execution } = await ada.registerMessageExecutionV1(id, asked);
@@ -161,12 +161,18 @@ test("only a run's sender reports it, once for each revision, and in the names o
     snapshot: "{}",
   });
 
-  // Nobody waits for the run of somebody who has left.
+  // Nobody waits for the run of somebody who has left, or for whom nothing works any more.
   await ben.registerMessageExecutionV1(
     id,
     message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} go on`),
   );
   const states = async () => (await ada.listMessageExecutionsV1(id)).map(({ state }) => state);
+  expect(await states()).toEqual(["starting", "completed"]);
+  const changeRole = (role: string) =>
+    plane.sql.run`UPDATE memberships SET role = ${role} WHERE actor_id = ${colleague.actorId}`;
+  changeRole("VIEWER");
+  expect(await states()).toEqual(["cancelled", "completed"]);
+  changeRole("MEMBER");
   expect(await states()).toEqual(["starting", "completed"]);
   await ben.removeGroupChatParticipantV1(id, colleague.actorId, "MEMBER");
   expect(await states()).toEqual(["cancelled", "completed"]);
