@@ -177,12 +177,18 @@ const stories: Readonly<Record<string, Story>> = {
           ok: within("each", approval("In stock?")),
           pack: ask("Pack"),
           order: agent("Order"),
+          book: unreachable,
+          call: ask("Call them"),
+          mail: agent("Mail them"),
           again: loop(ref("each")),
           weigh: within("again", agent("Weigh {{loop.item}}")),
         },
         [
           ["form", "list"],
           ["list", "each"],
+          ["each", "book"],
+          ["book.error", "call"],
+          ["book.error", "mail"],
           ["each", "pack"],
           ["pack", "order"],
           ["each", "again"],
@@ -194,8 +200,13 @@ const stories: Readonly<Record<string, Story>> = {
         "Weigh chair": "5",
       },
       values: { input: "A chair and a lamp for Ann" },
-      says: { Pack: /^Pack\n\nchair\n\n.*Too dear\n\n[^]*for Ann/, Order: /chair[^]*Too dear/ },
-      hides: { Order: /lamp/, "Weigh chair": /lamp/ },
+      says: {
+        Pack: /^Pack\n\nchair\n\n.*Too dear\n\n[^]*for Ann/,
+        Order: /chair[^]*Too dear/,
+        "Call them": /chair[^]*Too dear[^]*for Ann/,
+        "Mail them": /chair/,
+      },
+      hides: { Order: /lamp/, "Mail them": /lamp/, "Weigh chair": /lamp/ },
     },
   "of a flow that was refused, its caller hears why": {
     async flow({ publish, approval, agent, ask }) {
@@ -490,6 +501,46 @@ const stories: Readonly<Record<string, Story>> = {
     },
     // So do several answers stand beside each other.
     hides: { Post: /```/ },
+  },
+  "beside a corrected file, what two colleagues have each added under one name stays": {
+    flow: ({ ask, agent }) => [
+      { form, travel: ask("Travel"), stay: ask("Stay"), pay: agent("Pay") },
+      [
+        ["form", "travel"],
+        ["form", "stay"],
+        ["travel", "pay"],
+        ["stay", "pay"],
+      ],
+    ],
+    answers: {
+      Travel: { files: ["scan.txt: train"] },
+      Stay: { files: ["plan.txt: new", "scan.txt: hotel"] },
+    },
+    values: { files: ["plan.txt"] },
+    files: { Pay: ["plan.txt: new, scan.txt: hotel, scan.txt: train"] },
+  },
+  "who works on an element of a called flow's list reads no signs of a program": {
+    async flow({ publish, ask }) {
+      const inner = await publish({ begin: form, rows: ["mock-data", { data: rows }], end: ["output", {}] }, [
+        ["begin", "rows"],
+        ["rows", "end"],
+      ]);
+      return [
+        {
+          form,
+          call: ["orchestration", inner],
+          each: loop(ref("call")),
+          ring: within("each", ask("Ring")),
+        },
+        [
+          ["form", "call"],
+          ["call", "each"],
+        ],
+      ];
+    },
+    values: { input: "Farewell" },
+    says: { Ring: /Cord[^]*Farewell/ },
+    hides: { Ring: /[{}]/ },
   },
   "of a loop that had nothing to go through, nobody behind the next step reads the signs of a program": {
     flow: ({ model, ask }) => [

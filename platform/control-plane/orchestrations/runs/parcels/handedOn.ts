@@ -53,7 +53,10 @@ export function met({ plane }: RunSituation, parcels: readonly Parcel[]): Parcel
   const newest = parcels.map((each) => {
     if (!allFiles([each]).some(isGone)) return each;
     const newer = attachedIn({ plane }, ...parcels).filter((id) => each.files[id] === undefined);
-    return withNewer(plane, each, newer, false);
+    // Colleagues who work beside each other may each add a file of the same name.
+    const outdated = Object.fromEntries(Object.entries(each.files).filter(([id]) => isGone(id)));
+    const current = withNewer(plane, { ...each, files: outdated }, newer, false);
+    return { ...current, files: { ...each.files, ...current.files } };
   });
   return distinct(newest);
 }
@@ -286,13 +289,13 @@ const NAMES_ITEM = /(?:\{\{|\$\{)\s*loop\.item\s*\}/;
 /** What there is to work on, where a thing only says why a step has failed, or what the task says already. */
 function workedOn(parcel: Parcel): Parcel {
   const attempts = attemptsIn([parcel]);
-  const [first, ...others] =
-    parcel.about?.filter((each) => !each.isForPeople && !attempts.includes(each)) ?? [];
+  const about = parcel.about?.filter((each) => !attempts.includes(each)) ?? [];
+  const first = about.find((each) => !each.isForPeople);
   if (!first) return parcel;
   return {
     ...first,
     files: packed([first, parcel]).files,
-    about: [...others, ...attempts],
+    about: [...about.filter((each) => each !== first), ...attempts],
     isBehind: true,
     ...(parcel.isFailure && { failure: parcel.value }),
   };

@@ -83,8 +83,11 @@ function withoutList(items: readonly unknown[]): (value: unknown) => unknown {
       : isOfOthers(queriedRows(value) ?? value);
     if (isList) return undefined;
     if (!isRecord(value)) return value;
-    const left = Object.entries(value).map(([name, each]) => [name, leave(each)] as const);
-    return Object.fromEntries(left.filter(([, each]) => each !== undefined));
+    const all = Object.entries(value).map(([name, each]) => [name, leave(each)] as const);
+    const left = all.filter(([, each]) => each !== undefined);
+    // Beside a called flow's list, there may be only empty fields.
+    const isEmpty = left.every(([, each]) => isNothing(each) || isDeepStrictEqual(each, []));
+    return isEmpty && left.length < all.length ? undefined : Object.fromEntries(left);
   };
 }
 
