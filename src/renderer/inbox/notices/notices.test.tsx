@@ -262,33 +262,44 @@ test("of a conversation's states, the user hears those in which it needs them", 
   }
 });
 
-test("in an automation's conversation, its user hears of what they have started or asked themselves", async () => {
-  const lastMessages = new Map([
-    ["automation-1", "automation-run:SCHEDULE"],
-    ["automation-2", "automation-run:MANUAL:attempt-2"],
-    ["automation-3", undefined],
-  ]);
-  const sessions = [...lastMessages.keys()].map((id) => ({ id, title: id, state: "running" }));
-  const { context, bridge, emit, expectShown } = setUp({
-    workbench: {
-      list: () => sessions,
-      listPage: () => ({ items: sessions }),
-      history: (id: string) => [{ kind: "user-message", messageId: lastMessages.get(id) }],
-      permissions: () => [],
-    },
-    autopilots: { loadRun: (_: string, triggerKind: string) => ({ triggerKind }) },
-  } as never);
-  watchWorkbench(context);
-  for (const { id: sessionId } of sessions)
-    await emit(bridge.workbench.onChanged, {
-      workspaceId,
-      sessionId,
-      sessionState: "failed",
-      ownerScope: { tenantId: "t", workspaceId, actorId },
-      areas: ["session"],
-    });
-  await expectShown("title", ["automation-2", "automation-3"]);
-});
+test.each([
+  ["failed", false],
+  // Its agent has said that it couldn't do it.
+  ["completed", true],
+] as const)(
+  "in an automation's conversation that has %s, its user hears of what they have asked themselves",
+  async (sessionState, isBlocked) => {
+    const lastMessages = new Map([
+      ["automation-1", "automation-run:SCHEDULE"],
+      ["automation-2", "automation-run:MANUAL:attempt-2"],
+      ["automation-3", undefined],
+    ]);
+    const sessions = [...lastMessages.keys()].map((id) => ({ id, title: id, state: "running" }));
+    const { context, bridge, emit, expectShown, shown } = setUp({
+      workbench: {
+        list: () => sessions,
+        listPage: () => ({ items: sessions }),
+        history: (id: string) => [
+          { kind: "user-message", messageId: lastMessages.get(id) },
+          { kind: "agent-message", text: "The shop is closed.", isBlocked },
+        ],
+        permissions: () => [],
+      },
+      autopilots: { loadRun: (_: string, triggerKind: string) => ({ triggerKind }) },
+    } as never);
+    watchWorkbench(context);
+    for (const { id: sessionId } of sessions)
+      await emit(bridge.workbench.onChanged, {
+        workspaceId,
+        sessionId,
+        sessionState,
+        ownerScope: { tenantId: "t", workspaceId, actorId },
+        areas: ["session"],
+      });
+    await expectShown("title", ["automation-2", "automation-3"]);
+    expect(shown[0]?.body).toContain("couldn't finish");
+  },
+);
 
 test("a task's completion is announced unless it is old, superseded or invalidated, or the window has the focus", async () => {
   const { context, focus, expectShown } = setUp({

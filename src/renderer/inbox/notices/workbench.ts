@@ -57,6 +57,12 @@ export function workbenchStateNews(
   return isNew && news !== "COMPLETED" && news !== "DEGRADED" ? news : undefined;
 }
 
+/** Whether its agent has said at the end that it couldn't do the work. */
+function isBlocked(history: readonly StructuredHistoryEntry[]): boolean {
+  const answer = history.findLast(({ kind }) => kind === "agent-message" || kind === "user-message");
+  return answer?.kind === "agent-message" && answer.isBlocked === true;
+}
+
 /** The question that waits for its member, as text. */
 export async function openQuestion(history: readonly StructuredHistoryEntry[]): Promise<string | undefined> {
   const open = workbenchClarificationRounds(history).findLast(({ answerText }) => answerText === undefined);
@@ -136,18 +142,20 @@ export function watchWorkbench(context: NoticeContext): void {
       const previous = states.get(sessionId) ?? (isFirstOfCompanion ? "running" : undefined);
       states.set(sessionId, state);
       const isFirst = isFirstDuringStart(seenDuringStart.session);
-      const news = workbenchStateNews(previous, state, isFirst);
+      const isAutomations = isLocalAutomationConversation(sessionId);
+      const hasEndedNow = shouldNotifyWorkbenchCompletion(previous, state, isFirst);
+      const stateNews = workbenchStateNews(previous, state, isFirst);
+      const history =
+        stateNews === "CLARIFICATION" || (isAutomations && (stateNews || hasEndedNow))
+          ? await workbench.history(sessionId, workspaceId)
+          : [];
+      const news = stateNews ?? (hasEndedNow && isBlocked(history) ? "FAILED" : undefined);
       if (news) {
-        const isAutomations = isLocalAutomationConversation(sessionId);
-        const history =
-          isAutomations || news === "CLARIFICATION" ? await workbench.history(sessionId, workspaceId) : [];
         const question = news === "CLARIFICATION" ? await openQuestion(history) : undefined;
         if (!isAutomations || !(await isToldByAutomation(history)))
           await notify(sessionId, t(`workbenchNotification.${news}`), question).catch(ignore);
       }
-      if (shouldNotifyWorkbenchCompletion(previous, state, isFirst)) {
-        await notify(sessionId, t(workbenchCompletionKey(state))).catch(ignore);
-      }
+      if (hasEndedNow && !news) await notify(sessionId, t(workbenchCompletionKey(state))).catch(ignore);
     }
     if (areas.includes("permissions")) {
       const known =
