@@ -360,7 +360,10 @@ function slideParts(read: ReadPart, number: number): readonly string[] {
     number - 1
   ];
   const part = parts.find(({ id }) => id === slide?.get("r:id"))?.target;
-  return part === undefined ? [] : [part, ...relationshipsOf(read, part).map(({ target }) => target)];
+  if (part === undefined) return [];
+  // An agenda has links to other slides.
+  const own = relationshipsOf(read, part).filter(({ type }) => type !== "slide");
+  return [part, ...own.map(({ target }) => target)];
 }
 
 interface FoundFlow {

@@ -36,6 +36,22 @@ const without = (element: string, name: string, value: string | undefined) => (x
     attributesOf({ attributes: found }).get(name) === value ? "" : found,
   );
 
+const relationsOf = (part: string) => part.replace(/([^/]+)$/, "_rels/$1.rels");
+
+/** An agenda's link to the slide would keep all of it in the file. */
+function dropLinks(parts: WorkbookParts, part: string | undefined): void {
+  for (const slide of slidesOf(parts))
+    for (const { id, target } of parts.related(slide.part)) {
+      if (target !== part) continue;
+      parts.change(slide.part, (xml) =>
+        xml.replace(/<a:(hlink\w+)(\s[^<>]*?)(?:\/>|>[^]*?<\/a:\1>)/g, (link, _name, attributes: string) =>
+          attributesOf({ attributes }).get("r:id") === id ? "" : link,
+        ),
+      );
+      parts.change(relationsOf(slide.part), without("Relationship", "Id", id));
+    }
+}
+
 /** Takes out a slide with its notes, pictures and charts, as far as no other one has them. */
 export function dropSlide(parts: WorkbookParts, number: number): void {
   const { id, part } = slidesOf(parts)[number - 1] ?? {};
@@ -45,10 +61,11 @@ export function dropSlide(parts: WorkbookParts, number: number): void {
   // Of a show that has only some of the slides.
   parts.change(MAIN, without("sld", "r:id", relation));
   parts.change("ppt/_rels/presentation.xml.rels", without("Relationship", "Id", relation));
+  dropLinks(parts, part);
   const left = linkedParts(parts);
   for (const name of before) {
     if (left.has(name)) continue;
-    for (const gone of [name, name.replace(/([^/]+)$/, "_rels/$1.rels")]) {
+    for (const gone of [name, relationsOf(name)]) {
       if (parts.names.includes(gone)) parts.changed.set(gone, "");
       parts.change("[Content_Types].xml", without("Override", "PartName", `/${gone}`));
     }

@@ -130,7 +130,7 @@ test("a slide that somebody takes out is gone with its notes and pictures, and a
   const deck = new PptxGenJS();
   for (const name of ["Cover", "Wages", "Costs"]) {
     const slide = deck.addSlide();
-    slide.addText(name, { x: 1, y: 1 });
+    slide.addText(name, { x: 1, y: 1, ...(name === "Cover" && { hyperlink: { slide: 2 } }) });
     slide.addText("Draft", { x: 1, y: 2 });
     slide.addNotes(`About ${name}`);
     slide.addChart(deck.ChartType.bar, [{ name, labels: ["Q1"], values: [3] }]);
@@ -147,9 +147,12 @@ test("a slide that somebody takes out is gone with its notes and pictures, and a
         2,
       );
     expect(await partOf(file, "[Content_Types].xml")).not.toContain("/slide2.xml");
+    expect(await partOf(file, "ppt/slides/slide1.xml")).not.toContain("hlinkClick");
   }
   const file = await edited(bytes, ".pptx", { old: "## Slide 2\nDraft", new: "" });
   expect(await documentText(file, ".pptx")).toBe(text.replace("Wages\n\nDraft", "Wages"));
+  const agenda = await edited(bytes, ".pptx", { old: "## Slide 1\nDraft", new: "Final" });
+  expect(await documentText(agenda, ".pptx")).toBe(text.replace("Draft", "Final"));
 });
 
 /** As office programs store it: each slide's texts stand in places of its layout. */
