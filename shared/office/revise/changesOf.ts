@@ -372,7 +372,8 @@ export function columnPlaces(before: Cells, cells: Cells): Readonly<Record<strin
   return places.every(([column, place]) => column === place) ? undefined : Object.fromEntries(places);
 }
 
-const A_NUMBER = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
+/** Longer ones would lose their last digits. */
+const A_NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d+)?$/;
 
 /** Texts as which a script has read amounts and days are these again, for now as in the first row that has shown them. */
 function withValues(before: Cells, cells: Cells): Cells {
@@ -383,7 +384,8 @@ function withValues(before: Cells, cells: Cells): Cells {
     if (text === undefined) continue;
     const key = `${columnOf(name)} ${text}`;
     if (!values.has(key)) values.set(key, value);
-    if (A_NUMBER.test(text)) numbers.add(columnOf(name));
+    // A day may be shown as its year.
+    if (A_NUMBER.test(text) && Math.abs(Number(text) - Number(value)) < 1) numbers.add(columnOf(name));
   }
   if (values.size === 0) return cells;
   return cells.map(([name, cell]) => {

@@ -378,13 +378,15 @@ export const ADAPTATIONS = {
       const hasTime = (cell) => daysOf(cell) > FIRST_DAY && Math.abs(daysOf(cell) - Math.round(daysOf(cell))) > 1e-6;
       const isGiven = ({ t, v, z }) => (t === "d" ? !stored.has(v) && new Date(v).getHours() > 0 : t === "n" && z === LOCAL_DAY);
       const found = allCells(sheet).filter((cell) => cell?.t && isGiven(cell) && hasTime(cell));
-      if (found.length === 0) return;
+      const [winter, summer] = [0, 6].map((month) => new Date(2026, month).getTimezoneOffset());
+      if (found.length === 0 || winter === summer) return;
       const dayNear = (time, isCertain) => {
-        const day = Math.round(time / DAY) * DAY, local = new Date(new Date(time).toISOString().slice(0, 19));
-        return Math.abs(time - day) === 3600000 && (isCertain || time < day !== isSummer(local)) ? day : undefined;
+        const day = Math.round(time / DAY) * DAY, given = new Date(time);
+        const local = new Date(given.getUTCFullYear(), given.getUTCMonth(), given.getUTCDate(), given.getUTCHours());
+        return Math.abs(time - day) === 3600000 && (isCertain || (countedTimes.has(local.getTime()) && time < day !== isSummer(local))) ? day : undefined;
       };
       const days = found.map(({ t, v }) =>
-        t === "d" ? dayNear(v - v.getTimezoneOffset() * 60000) ?? dayNear(v.getTime(), true) : dayNear(Math.round((v - 25569) * 86400) * 1000),
+        t === "d" ? dayNear(v - v.getTimezoneOffset() * 60000) ?? dayNear(v.getTime(), copiedDates.has(v)) : dayNear(Math.round((v - 25569) * 86400) * 1000),
       );
       const others = cellsOf(sheet).filter((cell) => !found.includes(cell) && /[dn]/.test(cell.t) && SSF.is_date(cell.z) && daysOf(cell) > FIRST_DAY);
       if (days.includes(undefined) || others.length === 0 || others.some(hasTime)) return;
@@ -580,7 +582,6 @@ export const ADAPTATIONS = {
         // Of a format that it can't read, the library has something to say itself.
         try { cell.w = say(format, value); } catch {}
       }
-      noteTexts(sheet);
       return sheet;
     };
     // Whoever reads amounts and days as texts writes them back as texts, and no sum would count them.
@@ -668,6 +669,7 @@ export const ADAPTATIONS = {
     };
     utils.sheet_to_json = (sheet, settings) => {
       const rows = sheet_to_json(settings?.raw === false ? nameDays(sheet) : settleSums(sheet), settings);
+      if (settings?.raw === false) noteTexts(sheet);
       if (settings?.header === undefined && rows.length > 0) noteHeadings(sheet, rows, settings);
       for (const row of rows)
         for (const key in row) if (row[key] instanceof Date && row[key].getTime() < firstDay) row[key] = new Time(row[key].getTime());

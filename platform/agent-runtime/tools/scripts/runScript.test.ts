@@ -642,6 +642,22 @@ test("sums, balances and days are right after the scripts that everyday orders t
       `const rows = utils.sheet_to_json(Cash); for (const row of rows) if (row.Day) row.Due = new Date(row.Day.getTime() + 30 * 86400000); Sheets.Cash = utils.json_to_sheet(rows);`,
       ["Cash", "E4", new Date("2026-11-05")],
     ],
+    evening: [
+      `const rows = utils.sheet_to_json(Cash); rows[1].Pickup = new Date(2026, 10, 5, 23); Sheets.Cash = utils.json_to_sheet(rows);`,
+      ["Cash", "E3", new Date("2026-11-05T23:00Z")],
+    ],
+    year: [
+      `Sheets.Years = utils.aoa_to_sheet([...utils.sheet_to_json(Years, { header: 1, raw: false }), ["2027", "5"]]);`,
+      ["Years", "A3", "2027"],
+    ],
+    longNumber: [
+      `Sheets.Years = utils.aoa_to_sheet([...utils.sheet_to_json(Years, { header: 1, raw: false }), ["2027", "340123450000000018"]]);`,
+      ["Years", "B3", "340123450000000018"],
+    ],
+    asCode: [
+      `utils.sheet_to_csv(Costs); Costs.B2 = { t: "s", v: String(Costs.B2.v) };`,
+      ["Costs", "B2", "10"],
+    ],
   } as const;
   const { cwd, prompt, toolResults } = await startConversation(
     [
@@ -650,7 +666,7 @@ test("sums, balances and days are right after the scripts that everyday orders t
           Object.entries(ways)
             .map(
               ([name, [way]]) =>
-                `{ const { utils } = xlsx, book = xlsx.readFile("office.xlsx"), { Sheets } = book, { Cash, Costs, Offer } = Sheets;
+                `{ const { utils } = xlsx, book = xlsx.readFile("office.xlsx"), { Sheets } = book, { Cash, Costs, Offer, Years } = Sheets;
                    const change = (sheet, run) => { Sheets[sheet] = utils.aoa_to_sheet(run(utils.sheet_to_json(Sheets[sheet], { header: 1 }))); };
                    ${way} xlsx.writeFile(book, "${name}.xlsx"); }`,
             )
@@ -695,6 +711,12 @@ test("sums, balances and days are right after the scripts that everyday orders t
       ["VAT", calculated("B4*0.2", 3)],
       ["Twice", calculated("B4*2", 30)],
     ]);
+  const years = office.addWorksheet("Years");
+  years.addRows([
+    ["Year", "Number"],
+    [new Date("2026-01-01"), 17],
+  ]);
+  years.getCell("A2").numFmt = "yyyy";
   await office.xlsx.writeFile(path.join(cwd, "office.xlsx"));
   await prompt("Go", { approval: "never" });
   expect(toolResults()[1]).toContain("is a Date and a number");

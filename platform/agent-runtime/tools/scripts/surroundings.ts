@@ -66,11 +66,14 @@ const runTimer = () => {
 };
 
 const addedTo = new Set();
+// What was made of milliseconds, such as "date.getTime() + 30 * 86400000", and of other dates.
+const countedTimes = new Set(), copiedDates = new WeakSet();
 
 // A day is the same one however a script writes or reads it. Elsewhere, one given as "2026-03-01" begins with the day in
 // Greenwich, and is written as its day: so lists lose their first day, or all have the one before.
 {
-  const { toISOString, toString } = Date.prototype;
+  const { setTime, toISOString, toString } = Date.prototype;
+  Date.prototype.setTime = function (time) { countedTimes.add(time); return setTime.call(this, time); };
   const isDay = (date) => date.getHours() + date.getMinutes() + date.getSeconds() + date.getMilliseconds() === 0;
   Date.prototype.toISOString = function () {
     const offset = this.getTimezoneOffset();
@@ -97,6 +100,8 @@ globalThis.Date = new Proxy(Date, {
     const date = Reflect.construct(target, values, self);
     const isDay = values.length === 1 && typeof values[0] === "string" && /^\d{4}-\d\d-\d\d$/.test(values[0]);
     if (isDay) date.setTime(date.getTime() + date.getTimezoneOffset() * 60000);
+    if (values.length === 1 && typeof values[0] === "number") countedTimes.add(values[0]);
+    if (values[0] instanceof target) copiedDates.add(date);
     return date;
   },
 });
