@@ -395,9 +395,15 @@ export const ADAPTATIONS = {
         delete cell.w;
       });
     };
+    // Invoices may have such numbers, too.
+    const DATE_SUM = /^\d{4}-\d\d-\d{3,}$/, readNumbers = new Set();
+    const noteNumbers = (book) => {
+      for (const cell of Object.values(book.Sheets ?? {}).flatMap(allCells)) if (cell?.t === "s" && DATE_SUM.test(cell.v)) readNumbers.add(cell.v);
+      return book;
+    };
     const settleGivenDays = (sheet) => {
       for (const cell of Object.values(sheet ?? {})) {
-        if (cell?.t === "s" && addedTo.size > 0 && /^\d{4}-\d\d-\d{3,}$/.test(cell.v) && addedTo.has(cell.v.slice(0, 10)))
+        if (cell?.t === "s" && addedTo.size > 0 && DATE_SUM.test(cell.v) && !readNumbers.has(cell.v) && addedTo.has(cell.v.slice(0, 10)))
           throw new Error(cell.v + " is a Date and a number: date.setDate(date.getDate() + 30) adds days.");
         const day = cell?.t === "d" && cell.v;
         if (day) cell.z ??= LOCAL_DAY;
@@ -693,7 +699,7 @@ export const ADAPTATIONS = {
       if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) {
         const book = read(source, { cellNF: true, dateNF: "yyyy-mm-dd", ...settings, ...(isText && { type: "string" }) });
         const isFrom1904 = book.Workbook?.WBProps?.date1904;
-        const found = settleDays(book);
+        const found = noteNumbers(settleDays(book));
         for (const name of found.SheetNames) sheetNames.add(name);
         if (data[0] === ZIP && formulasOf(found).some(({ cell }) => !cell.v)) fillIn(found, data);
         if (data[0] === ZIP) nameCells(found, data);
@@ -704,7 +710,7 @@ export const ADAPTATIONS = {
         ? read(source, { ...settings, type: "string", raw: true })
         : utils.book_new(utils.aoa_to_sheet(JSON.parse(readRows(source))), "Sheet1");
       for (const sheet of Object.values(book.Sheets)) withValues(sheet, settings);
-      return book;
+      return noteNumbers(book);
     };
     XLSX.readFile = (name, settings) => XLSX.read(given(name), settings);
     const widthOf = (text) => String(text).length + (String(text).match(/[\u1100-\uffef]/g) ?? []).length;

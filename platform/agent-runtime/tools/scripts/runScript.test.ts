@@ -654,6 +654,10 @@ test("sums, balances and days are right after the scripts that everyday orders t
       `Sheets.Years = utils.aoa_to_sheet([...utils.sheet_to_json(Years, { header: 1, raw: false }), ["2027", "340123450000000018"]]);`,
       ["Years", "B3", "340123450000000018"],
     ],
+    invoice: [
+      `const rows = utils.sheet_to_json(Years, { header: 1 }); rows[1][1] = "Due " + rows[1][0]; Sheets.Years = utils.aoa_to_sheet(rows);`,
+      ["Years", "B2", "Due 2026-01-01"],
+    ],
     asCode: [
       `utils.sheet_to_csv(Costs); Costs.B2 = { t: "s", v: String(Costs.B2.v) };`,
       ["Costs", "B2", "10"],
@@ -713,8 +717,8 @@ test("sums, balances and days are right after the scripts that everyday orders t
     ]);
   const years = office.addWorksheet("Years");
   years.addRows([
-    ["Year", "Number"],
-    [new Date("2026-01-01"), 17],
+    ["Year", "Number", "Invoice"],
+    [new Date("2026-01-01"), 17, "2026-01-017"],
   ]);
   years.getCell("A2").numFmt = "yyyy";
   await office.xlsx.writeFile(path.join(cwd, "office.xlsx"));
