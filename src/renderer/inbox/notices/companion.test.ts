@@ -110,10 +110,11 @@ test("an edition that is ready is announced by the desktop that has claimed it",
 });
 
 test.each([
-  ["announced afterwards", false, 1],
-  ["not announced once it was read", true, 0],
-])("an edition that is ready in the quiet hours is %s", async (_, isRead, notices) => {
-  vi.useFakeTimers({ now: Date.parse("2026-05-04T07:00:00Z") });
+  ["announced afterwards", "2026-05-04T07:00:00Z", false, 1],
+  ["not announced once it was read", "2026-05-04T07:00:00Z", true, 0],
+  ["not waited for since the evening before", "2026-05-03T18:00:00Z", false, 0],
+])("an edition that is ready in the quiet hours is %s", async (_, readyAt, isRead, notices) => {
+  vi.useFakeTimers({ now: Date.parse(readyAt) });
   const controller = new AbortController();
   onTestFinished(() => (controller.abort(), void vi.useRealTimers()));
   const showNotification = vi.fn<(notice: object) => Promise<void>>(async () => undefined);
@@ -135,7 +136,7 @@ test.each([
   } as never);
   const detail = { headline: "Norden waits for you", isShown: () => isRead };
   dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail }));
-  await vi.advanceTimersByTimeAsync(59 * 60_000);
+  await vi.advanceTimersByTimeAsync(Date.parse("2026-05-04T07:59:00Z") - Date.now());
   expect(showNotification).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(showNotification).toHaveBeenCalledTimes(notices);

@@ -17,6 +17,8 @@ import {
 
 const MESSAGES = 20;
 const MINUTE_MS = 60_000;
+/** No older edition is handed out. What there is by then is the next one, which may have been read. */
+const NEWS_MS = 6 * 60 * MINUTE_MS;
 
 /** Whether its member has before them what it tells of, or has just been told of that. */
 function isKnown(context: NoticeContext, { sourceRef }: TodayCompanionMessage): boolean {
@@ -88,7 +90,7 @@ export function watchCompanion(context: NoticeContext): void {
     const schedule = { timeZone, morningAt: quietEnd, eveningAt: null };
     const end = nextMorningEveningTime(schedule, Date.now()) ?? Infinity;
     clearInterval(timer);
-    if (signal.aborted) return;
+    if (signal.aborted || end - Date.now() > NEWS_MS) return;
     // A single long timer would be late by as long as the computer sleeps.
     timer = setInterval(() => {
       if (Date.now() < end) return;
