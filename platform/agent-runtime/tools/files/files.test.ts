@@ -217,14 +217,9 @@ test("only a file that has been read to its end is written anew, as far as it ca
 
 test("after a restart, an agent writes its own report anew, but not one that somebody has changed", async () => {
   const write = { tool: "write_file", input: { path: "news.md", content: "A calm day" } };
-  const { cwd, runtime, session, settings, prompt, toolResults } = await startConversation([
-    write,
-    "Done.",
-    write,
-    "Done.",
-    write,
-    "Done.",
-  ]);
+  const edit = { tool: "edit_file", input: { path: "news.md", old: "calm", new: "busy" } };
+  const replies = [write, "Done.", write, edit, write, "Done.", write, "Done."];
+  const { cwd, runtime, session, settings, prompt, toolResults } = await startConversation(replies);
   const restart = async () => {
     await runtime.call("session/close", { sessionId: session });
     const _meta = { corvane: { runtimeEnvironment: settings } };

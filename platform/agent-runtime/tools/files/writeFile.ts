@@ -58,6 +58,8 @@ export const writeFile = defineTool({
     const { place } = file;
     const old = await knownText(turn, place);
     const stored = old && (await storeText(withFormatOf(old.content, content), old.encoding, place.name));
+    // Else it would have to be read once a passage of the new text is changed.
+    if (file.version !== undefined) session.knownFiles.set(place.path, file.version);
     const { change, remark } = await replaceFile(turn, file, stored ?? newText(place.name, content));
     session.record("documents.known", { documents: { [place.path]: turn.writtenVersions.get(place.path) } });
     return {
