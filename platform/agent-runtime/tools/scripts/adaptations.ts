@@ -395,15 +395,15 @@ export const ADAPTATIONS = {
         delete cell.w;
       });
     };
-    // Invoices may have such numbers, too.
-    const DATE_SUM = /^\d{4}-\d\d-\d{3,}$/, readNumbers = new Set();
+    // Invoices may have such numbers, too, and new ones are as long.
+    const DATE_SUM = /^\d{4}-\d\d-\d{3,}$/, numberLengths = new Set();
     const noteNumbers = (book) => {
-      for (const cell of Object.values(book.Sheets ?? {}).flatMap(allCells)) if (cell?.t === "s" && DATE_SUM.test(cell.v)) readNumbers.add(cell.v);
+      for (const cell of Object.values(book.Sheets ?? {}).flatMap(allCells)) if (cell?.t === "s" && DATE_SUM.test(cell.v)) numberLengths.add(cell.v.length);
       return book;
     };
     const settleGivenDays = (sheet) => {
       for (const cell of Object.values(sheet ?? {})) {
-        if (cell?.t === "s" && addedTo.size > 0 && DATE_SUM.test(cell.v) && !readNumbers.has(cell.v) && addedTo.has(cell.v.slice(0, 10)))
+        if (cell?.t === "s" && addedTo.size > 0 && DATE_SUM.test(cell.v) && !numberLengths.has(cell.v.length) && addedTo.has(cell.v.slice(0, 10)))
           throw new Error(cell.v + " is a Date and a number: date.setDate(date.getDate() + 30) adds days.");
         const day = cell?.t === "d" && cell.v;
         if (day) cell.z ??= LOCAL_DAY;

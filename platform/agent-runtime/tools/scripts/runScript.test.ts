@@ -642,6 +642,10 @@ test("sums, balances and days are right after the scripts that everyday orders t
       `const rows = utils.sheet_to_json(Cash); for (const row of rows) if (row.Day) row.Due = new Date(row.Day.getTime() + 30 * 86400000); Sheets.Cash = utils.json_to_sheet(rows);`,
       ["Cash", "E4", new Date("2026-11-05")],
     ],
+    inGreenwich: [
+      `const rows = utils.sheet_to_json(Cash); for (const row of rows) if (row.Day) (row.Due = new Date(row.Day)).setUTCDate(row.Day.getUTCDate() + 30); Sheets.Cash = utils.json_to_sheet(rows);`,
+      ["Cash", "E4", new Date("2026-11-05")],
+    ],
     evening: [
       `const rows = utils.sheet_to_json(Cash); rows[1].Pickup = new Date(2026, 10, 5, 23); Sheets.Cash = utils.json_to_sheet(rows);`,
       ["Cash", "E3", new Date("2026-11-05T23:00Z")],
@@ -655,7 +659,7 @@ test("sums, balances and days are right after the scripts that everyday orders t
       ["Years", "B3", "340123450000000018"],
     ],
     invoice: [
-      `const rows = utils.sheet_to_json(Years, { header: 1 }); rows[1][1] = "Due " + rows[1][0]; Sheets.Years = utils.aoa_to_sheet(rows);`,
+      `const rows = utils.sheet_to_json(Years, { header: 1 }); rows[1][1] = "Due " + rows[1][0]; rows.push(["", "", "2026-01-018"]); Sheets.Years = utils.aoa_to_sheet(rows);`,
       ["Years", "B2", "Due 2026-01-01"],
     ],
     asCode: [

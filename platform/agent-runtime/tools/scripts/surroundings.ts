@@ -68,13 +68,24 @@ const runTimer = () => {
 const addedTo = new Set();
 // What was made of milliseconds, such as "date.getTime() + 30 * 86400000", and of other dates.
 const countedTimes = new Set(), copiedDates = new WeakSet();
+// The library for workbooks makes each date anew of its parts. In Greenwich's own time zone, that is the same time.
+let composedTime;
 
 // A day is the same one however a script writes or reads it. Elsewhere, one given as "2026-03-01" begins with the day in
 // Greenwich, and is written as its day: so lists lose their first day, or all have the one before.
 {
-  const { setTime, toISOString, toString } = Date.prototype;
-  Date.prototype.setTime = function (time) { countedTimes.add(time); return setTime.call(this, time); };
+  const { toISOString, toString } = Date.prototype;
   const isDay = (date) => date.getHours() + date.getMinutes() + date.getSeconds() + date.getMilliseconds() === 0;
+  // A day that is counted on by the clock of Greenwich is an hour off, too, and so is what is counted on from such a one.
+  for (const name of ["setTime", "setDate", "setMonth", "setFullYear", "setUTCDate", "setUTCMonth", "setUTCFullYear"]) {
+    const set = Date.prototype[name];
+    Date.prototype[name] = function (...values) {
+      const isCounted = name === "setTime" || isDay(this) || countedTimes.has(this.getTime());
+      const time = set.apply(this, values);
+      if (isCounted) countedTimes.add(time);
+      return time;
+    };
+  }
   Date.prototype.toISOString = function () {
     const offset = this.getTimezoneOffset();
     if (offset === 0 || !isDay(this)) return toISOString.call(this);
@@ -92,7 +103,8 @@ const countedTimes = new Set(), copiedDates = new WeakSet();
       return text;
     },
   });
-  const { parse } = Date;
+  const { parse, UTC } = Date;
+  Date.UTC = (...parts) => (composedTime = UTC(...parts));
   Date.parse = (text) => (/^\d{4}-\d\d-\d\d$/.test(text) ? new Date(String(text)).getTime() : parse(text));
 }
 globalThis.Date = new Proxy(Date, {
@@ -100,7 +112,8 @@ globalThis.Date = new Proxy(Date, {
     const date = Reflect.construct(target, values, self);
     const isDay = values.length === 1 && typeof values[0] === "string" && /^\d{4}-\d\d-\d\d$/.test(values[0]);
     if (isDay) date.setTime(date.getTime() + date.getTimezoneOffset() * 60000);
-    if (values.length === 1 && typeof values[0] === "number") countedTimes.add(values[0]);
+    const isComposed = values[0] === composedTime && values[0] % 86400000 !== 0;
+    if (values.length === 1 && typeof values[0] === "number" && !isComposed) countedTimes.add(values[0]);
     if (values[0] instanceof target) copiedDates.add(date);
     return date;
   },
