@@ -167,10 +167,12 @@ export const ADAPTATIONS = {
       const bytes = isPacked ? stream.contents : stream instanceof PDFRawStream ? decodePDFRawStream(stream).decode() : stream.getUnencodedContents();
       return JSON.parse(pdfNames(bytes, isPacked)).map((name) => PDFName.of(name));
     };
+    // No content names them, but all of its colours go by them.
+    const COLOURS = ["DefaultGray", "DefaultRGB", "DefaultCMYK"].map((name) => PDFName.of(name));
     /** What content shows of these lists; all of them where it can't be read. */
     const shownBy = (streams, lists) => {
       try {
-        const names = new Set(streams.flatMap(namesIn));
+        const names = new Set([...COLOURS, ...streams.flatMap(namesIn)]);
         for (const name of names)
           for (const own of lists.flatMap((list) => borrowersIn(list.lookup(name))).flatMap(namesIn)) names.add(own);
         return lists.flatMap((list) => [...names].flatMap((name) => list.get(name) ?? []));

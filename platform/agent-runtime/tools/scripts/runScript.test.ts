@@ -1029,9 +1029,11 @@ test("a page that a script moves in a PDF isn't lost, and one that it takes out 
   // As LibreOffice writes them: each page lists the pictures of all, and a bookmark names each.
   const names = ["Ann", "Ben", "Kim"];
   const pictures = names.map((name) => [name, all.register(all.flateStream(`Picture of ${name}`))]);
+  const colours = all.obj({ DefaultRGB: ["ICCBased", all.register(all.flateStream("Colours"))] });
   const [outline, ...bookmarks] = ["", ...names].map(() => all.nextRef());
   for (const [at, page] of pages.entries()) {
     page.node.Resources()?.set(PDFName.of("XObject"), all.obj(Object.fromEntries(pictures)));
+    page.node.Resources()?.set(PDFName.of("ColorSpace"), colours);
     page.pushOperators(drawObject(names[at] ?? ""));
     const [Prev = null, Next = null] = [bookmarks[at - 1], bookmarks[at + 1]];
     const Title = PDFString.of(`Pay of ${names[at]}`);
@@ -1057,6 +1059,7 @@ test("a page that a script moves in a PDF isn't lost, and one that it takes out 
         part instanceof PDFRawStream ? strFromU8(decodePDFRawStream(part).decode(), true) : String(part),
       );
     expect(new Set(parts.join("\n").match(/(?<=Picture of )\w+/g))).toEqual(new Set(expected));
+    expect(parts).toContain("Colours");
     const titles = new Set(parts.join("\n").match(/(?<=Pay of )\w+/g));
     expect(titles).toEqual(new Set(name === "ann.pdf" ? [] : expected));
     const stored = parts.join("\n").match(/(?<=<)(?:416E6E|42656E|4B696D)/g);
